@@ -57,9 +57,11 @@ BENCHMARK(ManyOurs)->Name("load and close small units/ours")->Arg(250)->Arg(1000
 
 static void ManyPeer(benchmark::State& state)
 {
-    const auto objectAt = [](int64_t i) { return EngineRoot().string() + "/c/small" + std::to_string(i) + ".o"; };
+    const std::string folder = EngineRoot().string() + "/c";
+    const auto objectAt = [&](int64_t i) { return folder + "/small" + std::to_string(i) + ".o"; };
     for (int64_t i = 0; i < state.range(0); i++)
-        std::filesystem::copy_file(TEST_OBJECTS "/small.o", objectAt(i), std::filesystem::copy_options::skip_existing);
+        if (!std::filesystem::exists(objectAt(i)))
+            ObjectLoader::Pack(TEST_OBJECTS "/small.o", objectAt(i));
     ObjectLoader loader;
     for (auto _ : state) {
         for (int64_t i = 0; i < state.range(0); i++)

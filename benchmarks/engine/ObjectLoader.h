@@ -1,8 +1,10 @@
 // A loader of its own, as a program has that brings many small modules: the peer of loading units. dlopen would be none. It maps
 // each module by itself, and takes the longer, the more there are.
 #pragma once
+#include "core/ByteOrder.h"
 #include <elf.h>
 #include <fcntl.h>
+#include <fstream>
 #include <memory>
 #include <string>
 #include <sys/mman.h>
@@ -10,14 +12,27 @@
 #include <unistd.h>
 #include <unordered_map>
 #include <vector>
+#include <zlib.h>
 
-// Loads relocatable objects: each is read, placed, linked and begun, and known by its path. Code lies behind code, and data elsewhere.
+// Loads relocatable objects: each is read, unpacked, placed, linked and begun, and known by its path. Code lies behind code, and data
+// elsewhere. Their files are packed as the blocks of units are: behind the size stands a zlib stream.
 class ObjectLoader {
 public:
     ObjectLoader() : m_code(static_cast<uint8_t*>(mmap(nullptr, kRoom, PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0))) {}
     ~ObjectLoader() { munmap(m_code, kRoom); }
     ObjectLoader(const ObjectLoader&) = delete;
     ObjectLoader& operator=(const ObjectLoader&) = delete;
+
+    static void Pack(const std::string& object, const std::string& to)
+    {
+        std::ifstream file(object, std::ios::binary);
+        const std::string plain(std::istreambuf_iterator<char>(file), {});
+        uLongf size = compressBound(plain.size());
+        std::vector<uint8_t> packed(4 + size);
+        compress(packed.data() + 4, &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size());
+        WriteBE32(packed.data(), uint32_t(plain.size()));
+        std::ofstream(to, std::ios::binary).write(reinterpret_cast<const char*>(packed.data()), 4 + size);
+    }
 
     bool Load(const std::string& path)
     {
@@ -44,10 +59,17 @@ private:
         struct stat status;
         if (file < 0 || fstat(file, &status))
             return false;
-        m_file.resize(size_t(status.st_size));
-        const bool isWhole = read(file, m_file.data(), m_file.size()) == ssize_t(m_file.size());
+        m_packed.resize(size_t(status.st_size));
+        const bool isWhole = read(file, m_packed.data(), m_packed.size()) == ssize_t(m_packed.size());
         close(file);
-        return isWhole && m_file.size() > sizeof(Elf32_Ehdr) && Count() <= kMostSections;
+        return isWhole && m_packed.size() > 4 && Unpack() && m_file.size() > sizeof(Elf32_Ehdr) && Count() <= kMostSections;
+    }
+
+    bool Unpack()
+    {
+        m_file.resize(ReadBE32(m_packed.data()));
+        uLongf size = m_file.size();
+        return uncompress(m_file.data(), &size, m_packed.data() + 4, m_packed.size() - 4) == Z_OK && size == m_file.size();
     }
 
     static uint32_t Aligned(uint32_t place, uint32_t to) { return to ? (place + to - 1) & -to : place; }
@@ -119,7 +141,7 @@ private:
 
     uint8_t* const m_code;
     uint32_t m_used = 0, m_begin = 0;  // of the code: in all, and where the module's begins
-    std::vector<uint8_t> m_file;
+    std::vector<uint8_t> m_packed, m_file;
     uint8_t* m_places[kMostSections] = {};  // of the module's sections
     std::unordered_map<std::string, Data> m_modules;
 };

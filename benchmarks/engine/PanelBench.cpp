@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int32_t kValues = 50;
+constexpr int32_t kValues = 25;
 constexpr int32_t kShown = 1;  // the element
 
 using Clock = std::chrono::steady_clock;
@@ -54,9 +54,10 @@ public:
         } while (header.opCode != opCode);
         return header;
     }
+    void Connect() { Say(kFPConnectRequest, 0, {0x10008000, 0, 17}, std::string(1, 0)); }
     uint32_t Show(const std::string& name)
     {
-        Say(kFPConnectRequest, 0, {0x10008000, 0, 17}, std::string(1, 0));
+        Connect();
         Say(kFPClientKQRequest, 0, {}, char(name.size()) + name);
         const uint32_t unit = HearUntil(kFPKQDownload).serverRef;
         Say(kFPClientDownloadKQAck, unit);
@@ -120,7 +121,14 @@ void Ours(benchmark::State& state)
     SocketClose(sockets.client);
     RunUntil([] { return AllFPConnections().empty(); });
 }
-BENCHMARK(Ours)->Name("show a value to a panel client/ours")->UseManualTime()->Iterations(3)->Unit(benchmark::kMicrosecond);
+
+// One round, and one to warm up: the rests take five hundred times as long as what is counted.
+static void OneRound(benchmark::internal::Benchmark* row)
+{
+    constexpr double kAny = 1e-6;
+    row->UseManualTime()->MinTime(kAny)->MinWarmUpTime(kAny)->Unit(benchmark::kMicrosecond);
+}
+BENCHMARK(Ours)->Name("show a value to a panel client/ours")->Apply(OneRound);
 
 void Peer(benchmark::State& state)
 {
@@ -151,7 +159,7 @@ void Peer(benchmark::State& state)
     SocketClose(sockets.client);
     SocketClose(sockets.server);
 }
-BENCHMARK(Peer)->Name("show a value to a panel client/peer")->UseManualTime()->Iterations(3)->Unit(benchmark::kMicrosecond);
+BENCHMARK(Peer)->Name("show a value to a panel client/peer")->Apply(OneRound);
 
 // -- Pings
 
@@ -172,6 +180,7 @@ void PingOurs(benchmark::State& state)
     if (FPPAdoptConnection(new AdoptedConn(sockets.server)))
         return state.SkipWithError("the connection is not adopted");
     Client client(sockets.client);
+    client.Connect();
     for (auto _ : state) {
         std::atomic<bool> isOver = false;
         std::thread pings([&] {

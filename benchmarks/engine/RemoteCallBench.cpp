@@ -1,5 +1,5 @@
 // Clients that ping this engine, read a property and call a unit, and a clump that calls a unit over the network, beside a thread that
-// only receives and sends as many bytes. Client and engine are in one process; one core shows best what a round costs: taskset -c 0.
+// only receives and sends as many bytes. Client and engine are in one process, and on one core, which shows best what a round costs.
 #include "Engine.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
@@ -12,6 +12,7 @@
 #include "server/AccessSettings.h"
 #include "server/members/Members.h"
 #include "server/refs/KQRef.h"
+#include "support/OneCore.h"
 #include "support/SocketPair.h"
 #include "support/Texts.h"
 #include "support/UnitFiles.h"
@@ -135,6 +136,7 @@ template <class MakeMessage> void Ours(benchmark::State& state, MakeMessage make
 {
     if (!Server())
         return state.SkipWithError("the engine did not start");
+    const OneCore core;
     const int fd = Connect(uint16_t(GetRemoteCallServer()->ListeningPort(Server())));
     std::string message;
     const auto ask = [&](int32_t rounds) {
@@ -160,6 +162,7 @@ template <class MakeMessage> void Ours(benchmark::State& state, MakeMessage make
 
 void Peer(benchmark::State& state)
 {
+    const OneCore core;
     const SocketPair sockets;
     std::thread echo([&] {
         TSMessageHeader header;
@@ -210,6 +213,7 @@ void FromAClump(benchmark::State& state)
     const uint32_t ref = context ? OpenAdds(context, &app) : 0;
     if (!ref)
         return state.SkipWithError("the unit can't be opened");
+    const OneCore core;
     MgErr err = kNoErr;
     Gexon* const unit = LoadUnitFile("asksadds.kq", context, &err);
     DSHeader* const header = unit->m_execution.dataBlock->Header();

@@ -1,7 +1,9 @@
-// Keeps the calling thread, and those that it starts, on one processor core: how long threads take to hand over to each other
-// otherwise depends on where the others happen to run.
+// Keeps all threads on one processor core: how long they take to hand over to each other otherwise depends on where they happen to run.
 #pragma once
+#include <filesystem>
 #include <sched.h>
+#include <string>
+#include <system_error>
 
 class OneCore {
 public:
@@ -13,12 +15,20 @@ public:
         for (int core = 0; core < CPU_SETSIZE && !CPU_COUNT(&one); core++)
             if (CPU_ISSET(core, &m_before))
                 CPU_SET(core, &one);
-        sched_setaffinity(0, sizeof one, &one);
+        KeepTo(one);
     }
-    ~OneCore() { sched_setaffinity(0, sizeof m_before, &m_before); }
+    ~OneCore() { KeepTo(m_before); }
     OneCore(const OneCore&) = delete;
     OneCore& operator=(const OneCore&) = delete;
 
 private:
+    // Those that threads start stay with them.
+    static void KeepTo(const cpu_set_t& cores)
+    {
+        std::error_code ended;
+        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", ended))
+            sched_setaffinity(std::stoi(thread.path().filename()), sizeof cores, &cores);
+    }
+
     cpu_set_t m_before;
 };

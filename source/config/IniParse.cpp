@@ -1,6 +1,7 @@
 #include "config/IniData.h"
 #include <charconv>
 #include <cstring>
+#include <utility>
 
 static bool IsLineEnd(char c) { return uint8_t(c) <= '\r' && (c == '\n' || c == '\r' || !c); }
 

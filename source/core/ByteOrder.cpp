@@ -1,35 +1,10 @@
 #include "core/ByteOrder.h"
 #include <algorithm>
-#include <bit>
-#include <cstring>
 
 static void Reverse(void* field, int size)
 {
     auto bytes = static_cast<uint8_t*>(field);
     std::reverse(bytes, bytes + size);
-}
-
-// From this processor's order, or to it.
-template <class T> static T BigEndian(T value)
-{
-    if constexpr (std::endian::native != std::endian::big)
-        Reverse(&value, sizeof value);
-    return value;
-}
-
-// The field may lie at any address.
-template <class T> static T ReadBigEndian(const void* field)
-{
-    T value;
-    std::memcpy(&value, field, sizeof value);
-    return BigEndian(value);
-}
-
-template <class T> static T WriteBigEndian(void* field, T value)
-{
-    const T stored = BigEndian(value);
-    std::memcpy(field, &stored, sizeof stored);
-    return value;
 }
 
 int32_t ReadBE16(const void* field) { return int16_t(ReadBigEndian<uint16_t>(field)); }

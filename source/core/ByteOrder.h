@@ -1,6 +1,9 @@
 // Big-endian numbers at any alignment, and turning the byte order of a field in place.
 #pragma once
 #include "core/MgErr.h"
+#include <algorithm>
+#include <bit>
+#include <cstring>
 
 // External code calls these by name.
 extern "C" {
@@ -15,4 +18,24 @@ void SwapBW(void* field);  // 1 2             becomes 2 1
 void SwapWL(void* field);  // 1 2 3 4         becomes 3 4 1 2
 void RevBL(void* field);   // 1 2 3 4         becomes 4 3 2 1
 void RevBQ(void* field);   // 1 2 3 4 5 6 7 8 becomes 8 7 6 5 4 3 2 1
+}
+
+// The same without a call. The field may lie at any address.
+template <class T> T BigEndian(T value)  // from this processor's order, or to it
+{
+    if constexpr (std::endian::native != std::endian::big)
+        std::reverse(reinterpret_cast<uint8_t*>(&value), reinterpret_cast<uint8_t*>(&value + 1));
+    return value;
+}
+template <class T> T ReadBigEndian(const void* field)
+{
+    T value;
+    std::memcpy(&value, field, sizeof value);
+    return BigEndian(value);
+}
+template <class T> T WriteBigEndian(void* field, T value)
+{
+    const T stored = BigEndian(value);
+    std::memcpy(field, &stored, sizeof stored);
+    return value;
 }

@@ -191,17 +191,14 @@ static CPStrHandle TextsOfSetting(const char* name)
     return texts;
 }
 
-static void ReadLogSettings(DbgInfoSettings* settings)
+void ReadLogLimits(DbgInfoSettings* settings)
 {
-    settings->dialogSkipList = TextsOfSetting("DebugDlgSkipList");
-    settings->logSkipList = TextsOfSetting("DebugLogSkipList");
     (void)CfgGetDefault(kCfgI32, "MaxDWarnsLogged", &settings->maxDWarnsLogged);
     (void)CfgGetDefault(kCfgI32, "MaxDPrintfsLogged", &settings->maxDPrintfsLogged);
     (void)CfgGetDefault(kCfgBool, "DAbortDialog", &settings->dabortDialog);
     int32_t promoted = 0;
     if (CfgGetDefault(kCfgBool, "promoteDWarnInternals", &promoted) == kNoErr)
         settings->promoteDWarnInternals = promoted ? 1 : 2;
-    settings->alertedList = NewHandleOf<CPStr>();
 }
 
 void InitDbgLogFile(DbgInfoSettings* settings)
@@ -213,7 +210,10 @@ void InitDbgLogFile(DbgInfoSettings* settings)
     });
     if (err)
         DBG_REPORT(kDWarnInternal, "Failed to get log file path, error: " << err);
-    ReadLogSettings(settings);
+    settings->dialogSkipList = TextsOfSetting("DebugDlgSkipList");
+    settings->logSkipList = TextsOfSetting("DebugLogSkipList");
+    settings->alertedList = NewHandleOf<CPStr>();
+    ReadLogLimits(settings);
     settings->logInitialized = 1;
 }
 

@@ -5,6 +5,7 @@
 
 // Moves the log of the run before aside, opens that of this run, and reads what the settings say about logging.
 void InitDbgLogFile(DbgInfoSettings* settings);
+void ReadLogLimits(DbgInfoSettings* settings);  // the plain ones of these settings
 
 // What runs here, and when. description and rcs may be null.
 void WriteDbgLogHeader(StringOutput* output, const char* description, const char* rcs);

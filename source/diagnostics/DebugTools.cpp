@@ -3,12 +3,14 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/memory/MemoryWatch.h"
+#include "core/Temporarily.h"
 #include "core/threads/ThMutex.h"
 #include "core/threads/ThThread.h"
 #include "diagnostics/BreadCrumbs.h"
 #include "diagnostics/DebugLog.h"
 #include "diagnostics/DebugStrings.h"
 #include "diagnostics/FailureReports.h"
+#include "platform/Console.h"
 #include "platform/Tasks.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
@@ -31,6 +33,19 @@ static ThMutex gDbgRights;
 // The task that is at it, so that what it reports meanwhile does not come in again. Tasks, not the engine's records of
 // threads: those may be missing when it matters most.
 static std::atomic<int32_t> gInDbgInfoProcess, gInDBPrintf;
+
+// What was reported before the switches were read.
+struct EarlyReport {
+    const char* file;
+    int32_t line, level;
+    std::string text;
+};
+static std::vector<EarlyReport>& EarlyReports()
+{
+    static std::vector<EarlyReport>& reports = *new std::vector<EarlyReport>;  // others report until the process ends
+    return reports;
+}
+static std::atomic<bool> gKnowsSwitches;
 
 static std::optional<std::string> gCache;
 
@@ -97,9 +112,12 @@ public:
     {
     }
     void Process(const char* text) const;
+    void LogLate(const char* text) const;
 
 private:
     bool IsFailure() const;
+    bool MustWait() const { return !gKnowsSwitches && IsFailure() && m_level != kDAbort; }
+    void Keep(const char* text) const;
     // Without a message: whether it is possible at all.
     bool ShouldLog(DbgInfoMessage* message) const;
     bool ShouldAlert(DbgInfoMessage* message) const;
@@ -194,9 +212,11 @@ void ShowLine(const char* text)
     gDPLineCount++;
 }
 
+thread_local bool gEchoes = true;  // what this thread reports
+
 void DbgInfo::EchoToConsole(DbgInfoMessage& message) const
 {
-    if (!gDebugging || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))
+    if (!gDebugging || !gEchoes || (!IsFailure() && !gDbgInfoSettings.dprintfConsole))
         return;
     char line[256];
     if (IsFailure() && gDbgInfoSettings.dprintfConsole)
@@ -232,9 +252,24 @@ void DbgInfo::AppendToCache(DbgInfoMessage& message) const
     });
 }
 
+void DbgInfo::Keep(const char* text) const
+{
+    constexpr size_t kMost = 50;
+    (void)CodeOf([&] {  // without memory it is lost
+        if (EarlyReports().size() < kMost)
+            EarlyReports().push_back({m_file, m_line, m_level, text});
+    });
+}
+
+void DbgInfo::LogLate(const char* text) const
+{
+    DbgInfoMessage message(text, m_file, m_line, m_level);
+    (void)WriteToLog(message);
+}
+
 void DbgInfo::Process(const char* text) const
 {
-    if (!gDebugging && !ShouldLog(nullptr) && !ShouldAlert(nullptr) && !ShouldCache())
+    if (!MustWait() && !gDebugging && !ShouldLog(nullptr) && !ShouldAlert(nullptr) && !ShouldCache())
         return;
     if (gInDbgInfoProcess == taskIdSelf()) {
         if (m_level != kDAbort)
@@ -246,6 +281,8 @@ void DbgInfo::Process(const char* text) const
     BusyTask busy(&gInDbgInfoProcess);
     DbgInfoMessage message(text, m_file, m_line, m_level);
     bool written = WriteToLog(message);
+    if (!written && MustWait())
+        Keep(text);
     EchoToConsole(message);
     Alert(message);
     if (ShouldCache())
@@ -269,9 +306,26 @@ void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutput
     DbgInfo(file, line, rcsid, level).Process(text);
 }
 
+// They show the whole line themselves, once.
+static void LogWithoutEcho(const std::string& line, int32_t severity)
+{
+    const Temporarily quiet(&gEchoes, false);
+    DBG_REPORT(severity, line.c_str());
+}
+
 void TellUser(const std::string& line, int32_t severity)
 {
-    DBG_REPORT(severity, line.c_str());
+    LogWithoutEcho(line, severity);
+    const ThMutexHolder lock(gDbgRights);
+    if (gDebugging)
+        ShowLine(line.c_str());
+    else
+        WriteToConsole(line + "\n");
+}
+
+void Announce(const std::string& line)
+{
+    LogWithoutEcho(line, kDPrintf);
     std::printf("%s\n", line.c_str());
     std::fflush(stdout);
 }
@@ -310,8 +364,26 @@ const char* GetDbgCache(int32_t stop)
     return text.c_str();
 }
 
+static void ReadConsoleSwitches(DbgInfoSettings* settings)
+{
+    (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
+    (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
+    (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &settings->dprintfConsole);
+}
+
+static void LogEarlyReports()
+{
+    const ThMutexHolder lock(gDbgRights);
+    if (gKnowsSwitches.exchange(true))
+        return;
+    for (const EarlyReport& report : std::exchange(EarlyReports(), {}))
+        DbgInfo(report.file, report.line, "", report.level).LogLate(report.text.c_str());
+}
+
 void ReadDbgSwitches(DbgInfoSettings* settings)
 {
+    ReadConsoleSwitches(settings);
+    ReadLogLimits(settings);
     const struct {
         int32_t* field;
         int32_t builtIn;
@@ -328,6 +400,7 @@ void ReadDbgSwitches(DbgInfoSettings* settings)
             (void)CfgGetDefault(kCfgBool, name, &value);
         *s.field = value;
     }
+    LogEarlyReports();
 }
 
 // The lists are the memory manager's, which stops before the log is closed.
@@ -356,9 +429,8 @@ public:
         if (!gDbgRights)
             (void)ThMutexCreate(&gDbgRights, "");  // one thread reports at a time without it, too
         gDebugKeys = 1;
-        (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
-        (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
-        (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &gDbgInfoSettings.dprintfConsole);
+        gKnowsSwitches = false;
+        ReadConsoleSwitches(&gDbgInfoSettings);
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)
             SetFailureReportAddress(address.c_str());

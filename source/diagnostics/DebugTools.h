@@ -45,8 +45,11 @@ extern LStrOutput* gDPrintfMirror;   // collects what is shown there; null witho
 // Severity 4 ends the process.
 void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level, const char* text);
 
-// What whoever has started the engine has to know: always on the console, and in the log.
+// Lines for the person who has started the engine; they are in the log, too. What concerns whoever runs programs comes by the error
+// stream, where the programs' own lines are. What the engine says of itself, such as its version, comes by the output: who wants to see
+// programs alone can do without.
 void TellUser(const std::string& line, int32_t severity);
+void Announce(const std::string& line);
 
 extern "C" {  // external code calls these by name
 
@@ -63,7 +66,8 @@ const char* GetDbgCache(int32_t stop);
 const char* CurrentLogFile();  // this run's log, for messages to the operator; empty when there is none
 
 IServiceObject* DBGService();
-// The first four switches: failures go to the log and nothing else happens, unless the settings want otherwise.
+// Once the application's own settings are there, too. Failures go to the log and nothing else happens, unless the settings want
+// otherwise; so do those that were reported before, when nobody knew.
 void ReadDbgSwitches(DbgInfoSettings* settings);
 // Closes the log. The last thing of a shutdown: later messages only reach the console.
 void ReleaseDbgInfoSettings(DbgInfoSettings* settings);

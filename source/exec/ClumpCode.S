@@ -126,8 +126,6 @@ JumpToElement:
     mtctr 3
     mr 3, 4
     bctrl
-    .globl BehindProgramCode
-BehindProgramCode:
     addi 1, 1, FRAME_SIZE                   # the code has kept the registers
     .cfi_def_cfa_offset 0
     lwz 0, 4(1)
@@ -135,17 +133,6 @@ BehindProgramCode:
     blr
     .cfi_endproc
     .size CallProgramCode, . - CallProgramCode
-
-# Where program code goes on, in place of the way back in r4, when what it called has thrown r3.
-    Routine ReturnThrown
-    stwu 1, -16(1)
-    stw 4, 8(1)
-    bl EndThrown
-    lwz 0, 8(1)
-    addi 1, 1, 16
-    mtlr 0
-    blr
-    .size ReturnThrown, . - ReturnThrown
 
     Routine StdKQEntryHelper
     OpenFrame

@@ -26,10 +26,6 @@ void* Skidoodle(uint32_t argument);
 // Program code that is called like a C function, and may call what throws: the exception comes out of this call.
 int32_t CallProgramCode(int32_t (*code)(DSHeader*), DSHeader* dataSpace);
 
-// Other program code calls outside code, too: that of code-interface nodes. Nobody behind it could catch what that throws. From now on
-// such a call answers kExternalExceptionErr, and the program goes on.
-void CatchInProgramCode();
-
 // The callee-saved floating-point registers, around what may unwind through program code.
 void SaveFR14ToFR31(double buffer[18]);
 void RestoreFR14ToFR31(const double buffer[18]);

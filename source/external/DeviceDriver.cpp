@@ -3,6 +3,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/DebugStream.h"
 #include "external/ExtCodeRules.h"
+#include "external/OutsideCode.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "files/manager/SystemDirs.h"
@@ -58,8 +59,10 @@ static const char* ReadDriver(ConstPStr name, UHandle* code)
 static const DriverFunctions* AskForFunctions(const EXT_CODE_HEADER& driver)
 {
     using TableProc = const DriverFunctions* (*)();
-    auto entry = reinterpret_cast<TableProc>(driver.entry);
-    return driver.version > 3 ? (*static_cast<TableProc*>(driver.entry))() : entry();
+    const auto entry = driver.version > 3 ? *static_cast<TableProc*>(driver.entry) : reinterpret_cast<TableProc>(driver.entry);
+    const DriverFunctions* functions = nullptr;
+    (void)CallOutside([&] { return functions = entry(), kNoErr; });
+    return functions;
 }
 
 static const char* PrepareDriver(ConstPStr name, UHandle code, EXT_CODE_HEADER** driver)

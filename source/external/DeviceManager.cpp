@@ -6,6 +6,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "external/DeviceDriver.h"
+#include "external/OutsideCode.h"
 #include "text/strings/PString.h"
 #include <algorithm>
 #include <utility>
@@ -90,7 +91,7 @@ static void CompleteFinished(DevRef_t& device)
 static void Prod(DevRef_t& device)
 {
     ThMutexHolder lock(device.mutex);
-    if (device.functions.prod(device.unit))
+    if (CallOutside([&] { return device.functions.prod(device.unit); }))
         CompleteFinished(device);
 }
 
@@ -103,7 +104,8 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
     block->completion = completion;
     block->request = request;
     block->result = 0;
-    device.functions.prime(block);
+    if (CallOutside([&] { return device.functions.prime(block), kNoErr; }))
+        block->result = kExternalExceptionErr;
     int16_t result = block->result;
     if (result == kDevBusy) {
         ThMutexHolder listLock(gOpenDriversMutex);
@@ -200,7 +202,7 @@ static MgErr NewDevice(ConstPStr name, int16_t unit, DevRef* opened)
     if (!record.driver)
         return kDriverErr;
     record.functions = *record.driver->driver.functions;
-    if (record.functions.open(device, unit))
+    if (CallOutside([&] { return record.functions.open(device, unit); }))
         return kDriverErr;
     record.driver->driver.openDevices++;
     gOpenDrivers.push_back(device);
@@ -267,7 +269,7 @@ MgErr DevClose(DevRef device)
     if (!BeginClosing(device))
         return kDeviceNotOpenErr;
     SendCallersAway(**device);
-    MgErr err = (*device)->functions.close((*device)->unit) ? kDriverErr : kNoErr;
+    MgErr err = CallOutside([&] { return (*device)->functions.close((*device)->unit); }) ? kDriverErr : kNoErr;
     ThMutexHolder lock(gOpenDriversMutex);
     std::erase(gOpenDrivers, device);
     (*device)->driver->driver.openDevices--;

@@ -11,11 +11,13 @@ GENCODE_MODULES(GENCODE_DEFINE)
 #undef GENCODE_DEFINE
 }  // namespace gencode
 
-// Made on first use: a module of another file may register while static objects are still built.
+// Made on first use: a module of another file may register while static objects are still built. All have come before others look.
+static constinit std::map<int16_t, ICallbackModule*>* gCallbacksRegistry = nullptr;
 static std::map<int16_t, ICallbackModule*>& CallbacksRegistry()
 {
-    static std::map<int16_t, ICallbackModule*> gCallbacksRegistry;
-    return gCallbacksRegistry;
+    if (!gCallbacksRegistry)
+        gCallbacksRegistry = new std::map<int16_t, ICallbackModule*>;
+    return *gCallbacksRegistry;
 }
 
 int32_t RegisterCallbackModule(ICallbackModule* module)
@@ -44,8 +46,9 @@ int32_t ResolveRTIndex(const RTIdx* index, void** routine)
 {
     *routine = reinterpret_cast<void*>(NonExistantRoutine);
     int16_t category = int16_t(*index >> 16);
-    auto found = CallbacksRegistry().find(category);
-    if (found == CallbacksRegistry().end()) {
+    const auto& registry = CallbacksRegistry();
+    const auto found = registry.find(category);
+    if (found == registry.end()) {
         DBG_REPORT(kDWarn, "No callbacks found for category " << category);
         return kArgErr;
     }

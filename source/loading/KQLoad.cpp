@@ -129,8 +129,7 @@ static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon*
     return err;
 }
 
-int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, int32_t* alreadyThere, MgErr* errOut,
-                      LoadInstrumentSource** source)
+static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, int32_t* alreadyThere, LoadInstrumentSource** source)
 {
     constexpr uint64_t kOpenedByEditor = 0x2000000;
     CompleteWhatLackedMemory();
@@ -141,9 +140,17 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
         *alreadyThere = *unit != nullptr;
     if (IsTemplate(*unit) && flags.Has(LoadStateFlags::kOpenFP) && gTemplate != kOpeningTemplate)
         AlertAboutOpening(kTemplateInMemory);  // nothing new comes of it
-    MgErr err = *unit ? kNoErr : LoadForCaller(identity, scope.Get(), unit, alreadyThere, source);
+    const MgErr err = *unit ? kNoErr : LoadForCaller(identity, scope.Get(), unit, alreadyThere, source);
     if (*unit && scope.Get()->flags.Has(LoadStateFlags::kSuppressDocMods))
         (*unit)->m_flags6 &= ~KQFlags6(kOpenedByEditor);
+    return err;
+}
+
+int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, int32_t* alreadyThere, MgErr* errOut,
+                      LoadInstrumentSource** source)
+{
+    *unit = nullptr;
+    const MgErr err = CodeOf([&] { return FindOrLoad(identity, unit, flags, alreadyThere, source); });  // the caller closes his source
     if (errOut)
         *errOut = err;
     return *unit != nullptr;

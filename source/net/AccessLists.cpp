@@ -281,8 +281,9 @@ static std::string LocatedPattern(std::string_view pattern)
 
 static bool IsSameFile(const target::FileStatus& one, const target::FileStatus& other) { return one.id == other.id && one.disk == other.disk; }
 
-// Whether one of the file's names fits the pattern, whichever it was asked for by: a hard link is as good as the first name.
-static bool AnyNameFits(const std::string& pattern, const target::FileStatus& file)
+// Whether one of the file's names may fit the pattern, whichever it was asked for by: a hard link is as good as the first name. Others
+// wait meanwhile, so nobody looks through a whole disk.
+static bool AnyNameMayFit(const std::string& pattern, const target::FileStatus& file)
 {
     target::FileStatus found;
     const size_t wildcard = pattern.find_first_of("*?");
@@ -290,6 +291,7 @@ static bool AnyNameFits(const std::string& pattern, const target::FileStatus& fi
         return !target::stat(pattern.c_str(), &found) && IsSameFile(found, file);
     const auto depth = [](std::string_view path) { return std::ranges::count(path, '/'); };
     const bool isForAllBelow = pattern.find("**") != pattern.npos;
+    int32_t left = kMostNamesLookedAt;
     std::vector<std::string> folders = {pattern.substr(0, pattern.rfind('/', wildcard) + 1)};
     while (!folders.empty()) {
         const std::string folder = std::move(folders.back());
@@ -297,6 +299,10 @@ static bool AnyNameFits(const std::string& pattern, const target::FileStatus& fi
         const AutoFolder open(target::opendir(folder.c_str()));
         for (const char* name; open && !target::readdir(open, &name) && name;) {
             const std::string path = folder + name;
+            if (!left--) {
+                DBG_REPORT(kDPrintf, "A unit's file has several names, and too many files to compare lie at " << pattern.c_str() << ": it is refused");
+                return true;
+            }
             if (target::isLink(path.c_str()) || target::stat(path.c_str(), &found))
                 continue;
             if (found.IsFolder() && (isForAllBelow || depth(path) < depth(pattern)))
@@ -337,7 +343,7 @@ private:
         if (m_location->empty())
             return isRefused;
         const std::string pattern = LocatedPattern(ViewOf(entry.text));
-        return FitsPattern(pattern, *m_location) || (isRefused && m_hasMoreNames && AnyNameFits(pattern, m_status));
+        return FitsPattern(pattern, *m_location) || (isRefused && m_hasMoreNames && AnyNameMayFit(pattern, m_status));
     }
 
     const std::string_view m_name;

@@ -59,6 +59,9 @@ bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict);  // this machine's 
 bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict);
 bool HasHostNames(UHandle list);
 
+// A file with several names is refused by each of them. Where more files than these lie below a pattern that refuses, nobody looks
+// through them all while others wait: files with several names are refused then, wherever they are asked for.
+constexpr int32_t kMostNamesLookedAt = 2000;
 inline constinit uint32_t gDefaultUnitAccessLevel = 0;  // of patterns that name none; the server of panels sets it
 // The entry that decides about a unit; null: none fits, or there is no memory. The file may be null.
 const UnitAccessEntry* FindKQAccessEntry(UHandle list, std::string_view name, ConstPath file);

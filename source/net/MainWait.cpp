@@ -75,6 +75,7 @@ void IgnoreForMain(uint32_t conn)
 void NCLeaveToMonitor()
 {
     ++gTurns;
+    NCPutOffSeen();
     if (gLeftToMonitor)
         return;
     ThMutexHolder lock(gNCRights);
@@ -100,14 +101,16 @@ static void WaitFor(int32_t ms)
         return;
     if (gWaits[0].canRead)
         gWakeChannel.Drain();
+    ThMutexHolder lock(gNCRights);
     for (size_t i = 0; i < gWatched.size(); i++)
         if (gWaits[i + 1].canRead || gWaits[i + 1].isBad)  // a read will tell what is wrong
-            NetLoopEvent(gWatched[i].conn, kCanRead);
+            NoteSeen(gWatched[i].conn);
 }
 
 void NCWaitForMain(int32_t ms, bool (*hasWork)())
 {
     ++gTurns;
+    NCPutOffSeen();
     if (!gWakeChannel.IsOpen()) {
         taskDelay(ms);
         return;

@@ -291,7 +291,8 @@ void MessageConnection::ReadOn()
             return;
         }
         ReadDone(err);
-        WriteOn();  // who has his answer may have the next question ready
+        if (!Queue().IsEmpty())  // who has his answer may have the next question ready
+            WriteOn();
     }
 }
 

@@ -77,9 +77,8 @@ static void ForgetNews(const NConnInfo& conn)
         *link = conn.nextWithNews;
 }
 
-static void NCPollHandler(void*)
+static void HandleNews()
 {
-    OnOccurrence(gPollHandler, 1);
     {
         ThMutexHolder lock(gNCRights);
         while (NConnInfo* const conn = gNews) {
@@ -88,6 +87,40 @@ static void NCPollHandler(void*)
         }
     }
     NCProcessCallbacks(false);
+}
+
+static void NCPollHandler(void*)
+{
+    OnOccurrence(gPollHandler, 1);
+    HandleNews();
+}
+
+// Nobody has to tell the main thread what its wait has seen.
+static constinit bool gHasSeen = false;  // the main thread's
+
+void NoteSeen(uint32_t cookie)
+{
+    NConnInfo* const conn = FindConn(cookie);
+    if (!conn)
+        return;
+    conn->canRead = true;
+    IgnoreForMain(cookie);
+    NoteNews(*conn);
+    gHasSeen = true;
+}
+
+bool NCHasSeen() { return gHasSeen; }
+
+void NCServeSeen()
+{
+    if (std::exchange(gHasSeen, false))
+        HandleNews();
+}
+
+void NCPutOffSeen()
+{
+    if (std::exchange(gHasSeen, false))
+        Occur(gPoll);
 }
 
 void NetLoopEvent(uint32_t cookie, uint32_t events)
@@ -243,7 +276,7 @@ MgErr NCSetOption(uint32_t cookie, uint32_t option, const int32_t* value)
     const NConnInfo* conn = FindConn(cookie);
     if (!conn || option > kNCPeerTimeout)
         return kArgErr;
-    if (!conn->read.empty() || !conn->write.empty() || conn->kind == kListener)
+    if (conn->read || conn->write || conn->kind == kListener)
         return kConnBusyErr;
     const int32_t fd = conn->sock->GetFd();
     const int32_t result = option == kNCNoDelay ? SocketSetOption(fd, SocketOption::kNoDelay, *value != 0) : SocketWatchPeer(fd, *value);

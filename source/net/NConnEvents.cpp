@@ -10,49 +10,61 @@
 #include <memory>
 #include <type_traits>
 
-static Operation gNCCallbacksPending;
-// Operations that are over serve the next ones: who talks already isn't cut off because memory is short for a moment.
-static Operation gSpares;
+// Operations that are over, in the order in which their callbacks are due.
+static constinit NCParamBlock* gFirstPending = nullptr;
+static constinit NCParamBlock** gPendingEnd = &gFirstPending;
+// They serve the next ones: who talks already isn't cut off because memory is short for a moment.
+static constinit NCParamBlock* gSpares = nullptr;
+static constinit int32_t gSpareCount = 0;
+
+static Operation TakeFirst(NCParamBlock** link)
+{
+    NCParamBlock* const first = *link;
+    *link = first->next;
+    return Operation(first);
+}
 
 void KeepSpare(Operation over)
 {
-    constexpr size_t kMost = 32;
-    if (gSpares.size() < kMost)
-        gSpares.splice(gSpares.end(), over);
+    constexpr int32_t kMost = 32;
+    if (!over || gSpareCount >= kMost)
+        return;
+    over->next = gSpares;
+    gSpares = over.release();
+    gSpareCount++;
 }
 
-void DropSpares() { gSpares.clear(); }
+void DropSpares()
+{
+    while (gSpares)
+        (void)TakeFirst(&gSpares);
+    gSpareCount = 0;
+}
 
 Operation NewOperation(const NConnInfo& conn, NCCallback callback, uint32_t refcon, int32_t timeoutMs)
 {
-    Operation operation;
-    if (gSpares.empty())
-        operation.emplace_back();
-    else
-        operation.splice(operation.end(), gSpares, gSpares.begin());
-    static_assert(std::is_trivially_destructible_v<NCParamBlock>);
-    NCParamBlock& block = *std::construct_at(&operation.front());
+    gSpareCount -= gSpares != nullptr;
+    Operation operation = gSpares ? TakeFirst(&gSpares) : std::make_unique<NCParamBlock>();
+    NCParamBlock& block = *operation = {};
     block.conn = conn.cookie;
     block.monitorThread = conn.monitorThread;
     block.callback = callback;
     block.event.refcon = refcon;
     block.timeoutMs = timeoutMs;
-    if (timeoutMs > 0)
-        block.deadline = MilliSecs() + timeoutMs;
     return operation;
 }
 
 static bool HasCome(uint32_t time) { return int32_t(MilliSecs() - time) >= 0; }
-static bool HasLimit(const Operation& place) { return !place.empty() && place.front().timeoutMs > 0; }
-static bool IsOver(const Operation& place) { return HasLimit(place) && HasCome(place.front().deadline); }
+static bool HasLimit(const Operation& place) { return place && place->timeoutMs > 0; }
+static bool IsOver(const Operation& place) { return HasLimit(place) && HasCome(place->deadline); }
 
 // The monitor keeps one time for each connection.
 static MgErr AskForNextTime(const NConnInfo& conn)
 {
     std::optional<uint32_t> next = conn.keepsBytes ? MilliSecs() : conn.acceptAgain;
     for (const Operation* place : {&conn.read, &conn.write}) {
-        if (HasLimit(*place) && (!next || int32_t(place->front().deadline - *next) < 0))
-            next = place->front().deadline;
+        if (HasLimit(*place) && (!next || int32_t((*place)->deadline - *next) < 0))
+            next = (*place)->deadline;
     }
     return next ? NotifyAt(NetLoopEvent, conn.cookie, *next) : kNoErr;
 }
@@ -70,22 +82,26 @@ MgErr WatchForClients(const NConnInfo& listener) { return listener.acceptAgain ?
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
 {
     place = std::move(operation);
+    if (HasLimit(place))  // most are over before they have to wait: they need no clock
+        place->deadline = MilliSecs() + place->timeoutMs;
     MgErr err = conn.kind == kListener ? WatchForClients(conn) : Watch(conn, place);
     if (!err && (HasLimit(place) || conn.keepsBytes))
         err = AskForNextTime(conn);
     if (!err)
         return kInProgressErr;
-    place.clear();
+    place.reset();
     return err;
 }
 
 void EndOperation(Operation& place, uint32_t what, MgErr err)
 {
-    if (place.empty())
+    if (!place)
         return;
-    place.front().event.what = what;
-    place.front().event.err = err;
-    gNCCallbacksPending.splice(gNCCallbacksPending.end(), place);
+    place->event.what = what;
+    place->event.err = err;
+    place->next = nullptr;
+    *gPendingEnd = place.release();
+    gPendingEnd = &(*gPendingEnd)->next;
 }
 
 // A callback that some thread runs just now on the monitor's behalf. Those of the main loop may wait for others: nobody must wait for them.
@@ -97,21 +113,24 @@ static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
 static constinit std::atomic<uint32_t> gCallbacksEnded = 0;
 static constinit thread_local bool tRunsCallback = false;
 
+// Until its CallbackEnd. The compiler would see no more than a pointer to somebody's local variable.
+[[gnu::noinline]] static void NoteRunning(RunningCallback* running) { running->next = std::exchange(gRunning, running); }
+
 static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running, Operation over)
 {
-    Operation due;
     ThMutexHolder lock(gNCRights);
     KeepSpare(std::move(over));
-    for (auto one = gNCCallbacksPending.begin(); one != gNCCallbacksPending.end(); ++one) {
+    for (NCParamBlock** link = &gFirstPending; NCParamBlock* const one = *link; link = &one->next) {
         if (onlyMonitorThread && !one->monitorThread)
             continue;
         running->conn = one->monitorThread ? one->conn : 0;
         if (running->conn)
-            running->next = std::exchange(gRunning, running);
-        due.splice(due.end(), gNCCallbacksPending, one);
-        break;
+            NoteRunning(running);
+        if (!one->next)
+            gPendingEnd = link;
+        return TakeFirst(link);
     }
-    return due;
+    return nullptr;
 }
 
 struct CallbackEnd {
@@ -137,10 +156,10 @@ struct CallbackEnd {
 void NCProcessCallbacks(bool onlyMonitorThread)
 {
     RunningCallback running;
-    for (Operation due; !(due = TakeCallback(onlyMonitorThread, &running, std::move(due))).empty();) {
+    for (Operation due; (due = TakeCallback(onlyMonitorThread, &running, std::move(due)));) {
         const CallbackEnd end{&running};
         const Temporarily runsCallback(&tRunsCallback, true);
-        if (const MgErr err = CodeOf([&] { due.front().callback(&due.front().event, due.front().conn); }))
+        if (const MgErr err = CodeOf([&] { due->callback(&due->event, due->conn); }))
             DBG_REPORT(kDWarn, "The callback of a connection fails, err=" << err);
     }
 }
@@ -218,9 +237,9 @@ static MgErr AcceptClient(NConnInfo& listener)
 
 static void HandOutClient(NConnInfo& listener)
 {
-    if (listener.read.empty())
+    if (!listener.read)
         return;
-    NCEvt& event = listener.read.front().event;
+    NCEvt& event = listener.read->event;
     if (!listener.clients.empty()) {
         event.peer = {listener.clients.front().peer, {listener.clients.front().conn}};
         listener.clients.pop_front();
@@ -238,7 +257,7 @@ static constexpr uint32_t kAcceptPauseMs = 100;
 // Each accepted client has a descriptor, also when nobody ever asks for him. The next ones stay in the system's queue until then.
 static bool IsFull(const NConnInfo& listener)
 {
-    return listener.read.empty() && int32_t(listener.clients.size()) >= std::max(gNCSettings.listenBacklog, 1);
+    return !listener.read && int32_t(listener.clients.size()) >= std::max(gNCSettings.listenBacklog, 1);
 }
 
 static void ContinueListening(NConnInfo& listener)
@@ -264,10 +283,10 @@ static void ContinueListening(NConnInfo& listener)
 static bool ContinueRead(NConnInfo& conn)
 {
     const bool isOver = IsOver(conn.read), hasMore = std::exchange(conn.keepsBytes, false);
-    if (conn.read.empty() || !(std::exchange(conn.canRead, false) || hasMore || isOver))
+    if (!conn.read || !(std::exchange(conn.canRead, false) || hasMore || isOver))
         return false;
     conn.isDrained = false;
-    NCParamBlock& block = conn.read.front();
+    NCParamBlock& block = *conn.read;
     MgErr err = conn.kind == kDatagram ? ReceiveDatagram(conn, block) : ReadSome(conn, block);
     if (err == kInProgressErr && isOver) {
         IgnoreForMain(conn.cookie);
@@ -285,9 +304,9 @@ static bool ContinueRead(NConnInfo& conn)
 static void ContinueWrite(NConnInfo& conn)
 {
     const bool isOver = IsOver(conn.write);
-    if (conn.write.empty() || !(std::exchange(conn.canWrite, false) || isOver))
+    if (!conn.write || !(std::exchange(conn.canWrite, false) || isOver))
         return;
-    MgErr err = WriteSome(conn, conn.write.front());
+    MgErr err = WriteSome(conn, *conn.write);
     if (err == kInProgressErr && isOver) {
         (void)ChangeNotify(NetLoopEvent, conn.cookie, kIgnoreWrite);
         err = kNetTimeoutErr;

@@ -9,7 +9,7 @@
 #include <array>
 #include <cerrno>
 #include <deque>
-#include <list>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -17,8 +17,8 @@
 #include <utility>
 #include <vector>
 
-// An operation that somebody waits for. It lies in the list of its connection, and moves to the events when it is over: a
-// result never needs memory that might be missing.
+// An operation that somebody waits for. It belongs to its connection, and moves to the events when it is over: a result never needs
+// memory that might be missing.
 struct NCParamBlock {
     NCEvt event{};
     uint32_t conn = 0;
@@ -29,8 +29,9 @@ struct NCParamBlock {
     int32_t timeoutMs = -1;
     uint32_t deadline = 0;  // on the MilliSecs clock, with a limit above 0
     bool isCutShort = false;  // there may be more at once: others had their turn
+    NCParamBlock* next = nullptr;  // among the events, or the spares
 };
-using Operation = std::list<NCParamBlock>;  // none or one
+using Operation = std::unique_ptr<NCParamBlock>;  // null: none
 
 struct NCNewClient {
     uint32_t conn;
@@ -151,11 +152,12 @@ MgErr ReceiveDatagram(NConnInfo& conn, NCParamBlock& block);
 // What a read whose time is up may not deliver is the next one's. kNetTimeoutErr, or kMemErr: bytes are lost.
 MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block);
 
-void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it, or the main loop's wait
+void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it
 
 // A stream of the main loop wants to read: whoever looks after those tells once when it can. kMemErr, kFailureErr.
 [[nodiscard]] MgErr WatchForMain(const NConnInfo& conn);
 void IgnoreForMain(uint32_t conn);
+void NoteSeen(uint32_t conn);  // it can read, as the main loop's wait has seen
 
 void NCProcessCallbacks(bool onlyMonitorThread);
 // Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait, nor does a reset: the

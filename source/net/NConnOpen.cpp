@@ -86,7 +86,7 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
     NConnInfo* conn = FindConn(listener);
     if (!conn || conn->kind != kListener)
         return kArgErr;
-    if (!conn->read.empty())
+    if (conn->read)
         return kAddressInUseErr;
     if (!conn->clients.empty()) {
         *newConn = conn->clients.front().conn;
@@ -126,7 +126,7 @@ static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote,
         DBG_REPORT(kDPrintf, "NCConnectLow: connect returned err =" << err);
         return err;
     }
-    if (!operation.front().timeoutMs)
+    if (!operation->timeoutMs)
         return kNetTimeoutErr;
     conn.kind = kConnecting;
     return WaitFor(conn, conn.write, std::move(operation));
@@ -173,7 +173,7 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, const uint32_t*
 MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* cookie, int32_t monitorThread)
 {
     if (!cookie || !local) {
-        DBG_REPORT(kDWarn, "NCMulticastConnect: nc and srcAddr must both be non-null");
+        DBG_REPORT(kDWarnInternal, "NCMulticastConnect: nc and srcAddr must both be non-null");
         if (cookie)
             *cookie = 0;
         return kNotConnectedErr;
@@ -243,10 +243,10 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
         return kArgErr;
     if (conn->sendsMulticast && !conn->receivesMulticast)
         return kSendOnlyErr;
-    if (!conn->read.empty())
+    if (conn->read)
         return kConnBusyErr;
     Operation operation = NewOperation(*conn, callback, refcon, timeoutMs);
-    NCParamBlock& block = operation.front();
+    NCParamBlock& block = *operation;
     block.datagram = {wanted, 0, buf};
     const MgErr err = ReceiveDatagram(*conn, block);
     if (err == kInProgressErr && timeoutMs)

@@ -174,15 +174,15 @@ static MgErr TakeTurn(uint32_t cookie, const TransferRequest& request, int32_t w
     if (!conn || conn->kind == kDatagram || conn->kind == kListener)
         return kArgErr;
     Operation& place = isWrite ? conn->write : conn->read;
-    if (conn->kind == kConnecting || !place.empty())
+    if (conn->kind == kConnecting || place)
         return kConnBusyErr;
 
-    if (operation.empty()) {
+    if (!operation) {
         operation = NewOperation(*conn, request.callback, request.refcon, request.timeoutMs);
-        operation.front().event.transfer = {wanted, 0, request.buf};
-        operation.front().mode = request.mode;
+        operation->event.transfer = {wanted, 0, request.buf};
+        operation->mode = request.mode;
     }
-    NCParamBlock& block = operation.front();
+    NCParamBlock& block = *operation;
     MgErr err = isWrite ? WriteSome(*conn, block) : ReadSome(*conn, block);
     if (err == kInProgressErr && request.timeoutMs)
         return WaitFor(*conn, place, std::move(operation));

@@ -37,7 +37,7 @@ void MessageTrack::Follow(std::span<const uint8_t> bytes, const NCMessageKind& k
 // -- Questions that come meanwhile
 
 static bool HasMore(const NCParamBlock& write) { return write.event.transfer.actCount < write.event.transfer.reqCount; }
-static bool HasMoreToSay(const NConnInfo& conn) { return (!conn.write.empty() && HasMore(conn.write.front())) || HasMore(conn.talk->next); }
+static bool HasMoreToSay(const NConnInfo& conn) { return (conn.write && HasMore(*conn.write)) || HasMore(conn.talk->next); }
 
 static bool Says(NConnInfo& conn, std::span<const uint8_t> answer)
 {
@@ -88,7 +88,7 @@ static void StandIn(uint32_t cookie, uint32_t);
 // What comes of it is the main thread's to see.
 static MgErr GoOnSaying(NConnInfo& conn)
 {
-    for (NCParamBlock* const write : {conn.write.empty() ? nullptr : &conn.write.front(), &conn.talk->next})
+    for (NCParamBlock* const write : {conn.write.get(), &conn.talk->next})
         if (write && HasMore(*write))
             if (const MgErr err = WriteSome(conn, *write))
                 return err == kInProgressErr ? ChangeNotify(StandIn, conn.cookie, kWatchWrite) : err;

@@ -1,4 +1,4 @@
-// Lines for the person who started the process, on its error stream. Signals' handlers may write them, too.
+// Lines for the person who started the process, on its error stream. Signals' handlers may write them, too. Who has a log calls TellUser.
 #pragma once
 #include <string_view>
 

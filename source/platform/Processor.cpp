@@ -4,6 +4,7 @@
 #include <cstring>
 #include <mutex>
 #include <sys/mman.h>
+#include <unistd.h>
 
 static constexpr uint32_t kCacheLine = 32;
 
@@ -18,10 +19,10 @@ void FlushCodeRange(const void* start, uint32_t length)
     asm volatile("sync; isync" : : : "memory");
 }
 
-extern "C" __attribute__((used)) _Unwind_Reason_Code PersonalityOfCode(int version, _Unwind_Action actions, _Unwind_Exception_Class kind,
-                                                                      _Unwind_Exception* thrown, _Unwind_Context* context)
+bool MakeWritable(void* start, uint32_t length)
 {
-    return gCodePersonality ? gCodePersonality(version, actions, kind, thrown, context) : _URC_CONTINUE_UNWIND;
+    const uintptr_t pageSize = uintptr_t(sysconf(_SC_PAGESIZE)), first = uintptr_t(start) & ~(pageSize - 1);
+    return mprotect(reinterpret_cast<void*>(first), uintptr_t(start) + length - first, PROT_READ | PROT_WRITE | PROT_EXEC) == 0;
 }
 
 // The arena is a part of the program's own data: nothing that mmap hands out lies near enough to the text. What outside libraries
@@ -34,7 +35,6 @@ asm(".pushsection .bss\n"
     ".balign 0x10000\n"
     ".globl gCodeArena\n"
     ".cfi_startproc\n"
-    ".cfi_personality 0x1B, PersonalityOfCode\n"  // as a 32-bit distance
     ".cfi_escape 0x0F, 3, 0x71, 0, 0x06\n"  // the caller's frame: what 0 bytes behind r1 is read there
     ".cfi_offset 65, 4\n"
     "gCodeArena: .space " ARENA_SIZE_TEXT(ARENA_SIZE) "\n"

@@ -2,7 +2,6 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <unwind.h>
 
 // Makes code that was just written or patched visible to the processor: writes every data cache line of
 // the range back and invalidates its instruction cache line.
@@ -14,6 +13,5 @@ void FlushCodeRange(const void* start, uint32_t length);
 void* CodeMemoryNew(uint32_t size);
 void CodeMemoryDispose(void* block);  // null is ignored
 
-// Says what becomes of exceptions that reach code in such memory, as the personality routine of a C++ function does. Null: they go on
-// to its caller.
-inline constinit _Unwind_Personality_Fn gCodePersonality = nullptr;
+// What was loaded to be read only, or run, can be written to as well from now on.
+bool MakeWritable(void* start, uint32_t length);

@@ -54,7 +54,7 @@ bool TCPPacketInflateHelper::CopyAhead(void* to, uint32_t extra, uint32_t size) 
 uint32_t TCPPacketInflateHelper::ReadLong(bool advance)
 {
     const uint8_t* const at = Take("ReadLong", 4, advance);
-    return at ? ReadBE32(at) : 0;
+    return at ? ReadBigEndian<uint32_t>(at) : 0;
 }
 
 uint64_t TCPPacketInflateHelper::ReadQuad(bool advance)

@@ -9,6 +9,7 @@
 #include "types/flat/FlatStandardize.h"
 #include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/ArrayData.h"
+#include <algorithm>
 
 MgErr TCPServerPacket::AllocatePacket()
 {
@@ -40,9 +41,9 @@ template <class Fill> int32_t TCPServerPacket::Put(uint32_t size, Fill fill)
     return int32_t(size);
 }
 
-int32_t TCPServerPacket::PutLong(uint32_t value) { return Put(4, [&](uint8_t* to) { WriteBE32(to, value); }); }
-int32_t TCPServerPacket::PutQuad(uint64_t value) { return Put(8, [&](uint8_t* to) { WriteBE64(to, value); }); }
-int32_t TCPServerPacket::PutWord(uint16_t value) { return Put(2, [&](uint8_t* to) { WriteBE16(to, value); }); }
+int32_t TCPServerPacket::PutLong(uint32_t value) { return Put(4, [&](uint8_t* to) { WriteBigEndian<uint32_t>(to, value); }); }
+int32_t TCPServerPacket::PutQuad(uint64_t value) { return Put(8, [&](uint8_t* to) { WriteBigEndian<uint64_t>(to, value); }); }
+int32_t TCPServerPacket::PutWord(uint16_t value) { return Put(2, [&](uint8_t* to) { WriteBigEndian<uint16_t>(to, value); }); }
 int32_t TCPServerPacket::PutPoint(const int16_t coordinates[2]) { return PutWord(coordinates[0]) + PutWord(coordinates[1]); }
 int32_t TCPServerPacket::PutJQBounds(const JQBounds& bounds) { return PutLong(bounds.first) + PutLong(bounds.second); }
 
@@ -134,7 +135,15 @@ int32_t TCPServerPacket::PutFlat(const char* caller, const void* datum, const TD
 
 MgErr TCPServerParamPacket::SetNParams(uint32_t count)
 {
-    return CodeOf([&] { m_paramSizes.assign(count, 0); return kNoErr; });
+    m_few = {};
+    m_sizes = std::span(m_few).first(std::min<size_t>(count, m_few.size()));
+    if (count <= m_few.size())
+        return kNoErr;
+    return CodeOf([&] {
+        m_many.assign(count, 0);
+        m_sizes = m_many;
+        return kNoErr;
+    });
 }
 
 void WriteMessageHeader(TCPServerPacket& packet, MgErr err, uint32_t msg, uint32_t uniqueID)

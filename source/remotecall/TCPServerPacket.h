@@ -6,6 +6,8 @@
 #include "core/memory/AutoDeletor.h"
 #include "files/paths/PathRef.h"
 #include "types/core/descriptors/TDR.h"
+#include <array>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -63,11 +65,13 @@ private:
 class TCPServerParamPacket : public TCPServerPacket {
 public:
     [[nodiscard]] MgErr SetNParams(uint32_t count);  // kMemErr
-    void SetParamSize(uint32_t i, int32_t size) { if (i < m_paramSizes.size()) m_paramSizes[i] = uint32_t(size); }
-    uint32_t GetParamSize(uint32_t i) const { return i < m_paramSizes.size() ? m_paramSizes[i] : 0; }
+    void SetParamSize(uint32_t i, int32_t size) { if (i < m_sizes.size()) m_sizes[i] = uint32_t(size); }
+    uint32_t GetParamSize(uint32_t i) const { return i < m_sizes.size() ? m_sizes[i] : 0; }
 
 private:
-    std::vector<uint32_t> m_paramSizes;
+    std::span<uint32_t> m_sizes;
+    std::array<uint32_t, 8> m_few{};  // most messages have no more
+    std::vector<uint32_t> m_many;
 };
 
 // As PutTypeDescriptor puts it. JQExcept: no memory

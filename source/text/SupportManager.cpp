@@ -63,6 +63,8 @@ template <class T> void Dispose(T*** h)
     *h = nullptr;
 }
 
+}  // namespace
+
 void ChooseDecimalPoint()
 {
     static constexpr uint8_t kToken[] = "\x12useLocaleDecimalPt";
@@ -75,8 +77,6 @@ void ChooseDecimalPoint()
         std::setlocale(LC_NUMERIC, "C");
     }
 }
-
-}  // namespace
 
 MgErr SupportManager_Service::Init()
 {

@@ -32,6 +32,8 @@ public:
 };
 inline SupportManager_Service* SupportManagerService() { return GetModularizationInterface<SupportManager_Service>(); }
 
+void ChooseDecimalPoint();  // as the settings say by now
+
 // Valid between the service's start and stop. Nobody else disposes of them.
 extern uint32_t gUniqueID;  // a seed that differs from run to run
 extern const struct lconv* gLocale;

@@ -2,7 +2,10 @@
 #include "core/memory/MemoryManager.h"
 #include "net/NCAddr.h"
 #include "net/NetFixture.h"
+#include "support/TempRoot.h"
 #include "text/strings/PString.h"
+#include <filesystem>
+#include <fstream>
 #include <utility>
 
 namespace {
@@ -124,6 +127,27 @@ TEST_F(AccessListsTest, UnitsAreFoundByNameOrPath)
     EXPECT_FALSE(find("a|b"));
     EXPECT_FALSE(find("Valve.kq"));
     EXPECT_TRUE(find("Valve.kq", "/c/units/Valve.kq"));
+}
+
+// Whoever asks for them holds up others only so long.
+TEST_F(AccessListsTest, FilesWithSeveralNamesAreLookedForAmongSoMany)
+{
+    const TempRoot root;
+    const std::filesystem::path disk = root.HostPath() / "c";
+    std::filesystem::create_directories(disk / "hidden/deep");
+    std::ofstream(disk / "pump.kq") << "pump";
+    std::filesystem::create_hard_link(disk / "pump.kq", disk / "valve.kq");
+    ASSERT_EQ(BuildKQAccessList(&m_list, Patterns({"+*", "-/c/hidden/**"}).Get()), kNoErr);
+    const auto isAllowed = [this](const char* path) {
+        const PathRef file(path, PathRef::kStringUnix);
+        return bool(FindKQAccessEntry(m_list, "pump.kq", &file)->kind & kAccessAllowed);
+    };
+    EXPECT_TRUE(isAllowed("/c/pump.kq"));
+    for (int32_t i = 0; i < kMostNamesLookedAt; i++)
+        std::ofstream(disk / "hidden/deep" / std::to_string(i));
+    EXPECT_FALSE(isAllowed("/c/pump.kq"));
+    std::filesystem::remove(disk / "valve.kq");
+    EXPECT_TRUE(isAllowed("/c/pump.kq")) << "it has no other name";
 }
 
 }  // namespace

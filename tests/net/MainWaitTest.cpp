@@ -46,6 +46,27 @@ TEST_F(MainWait, EndsWhenSomethingComes)
     }
 }
 
+// The main loop is at it anyway; who isn't finds it among his occurrences.
+TEST_F(MainWait, LeavesWhatHasComeToItsCaller)
+{
+    NCWaitForMain(0, HasNoWork);  // from then on the monitor tells nothing
+    ASSERT_EQ(StartRead(), kInProgressErr);
+    Send(m_client, "x");
+    NCWaitForMain(kNever, HasOccurrences);
+    EXPECT_TRUE(NCHasSeen());
+    EXPECT_FALSE(HasOccurrences());
+    NCServeSeen();
+    EXPECT_FALSE(NCHasSeen());
+    ASSERT_EQ(s_events.size(), 1u);
+    s_events.clear();
+
+    ASSERT_EQ(StartRead(), kInProgressErr);
+    Send(m_client, "x");
+    NCWaitForMain(kNever, HasOccurrences);
+    NCLeaveToMonitor();
+    EXPECT_EQ(Next().refcon, 5u);
+}
+
 TEST_F(MainWait, LearnsOfReadsThatOthersStartMeanwhile)
 {
     NCWaitForMain(0, HasNoWork);

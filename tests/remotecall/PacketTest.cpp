@@ -231,4 +231,31 @@ TEST_F(Packets, ForgetTypesForWhichThereWasNoMemory)
     });
 }
 
+// Numbers needn't be read and written by their type: the other side can't tell.
+TEST_F(Packets, CarryValuesOfTerminalsAsOthersDo)
+{
+    const uint8_t value[16] = {0x3F, 0xF5, 0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC};
+    TDWFunction made(nullptr);
+    made << TDRInt8("a") << TDRInt16("b") << TDRInt32("c") << TDRInt64("d") << TDRUInt8("e") << TDRUInt16("f") << TDRUInt32("g") << TDRUInt64("h")
+         << TDRFloat32("i") << TDRFloat64("j") << TDRComplex64("k");
+    for (int32_t i = 0; i < 11; i++)
+        ASSERT_EQ(made.AppendTerminalFlags(0), kNoErr);
+    const TDRFunction pane(made);
+    for (const uint32_t version : {kShortForm, kOwnData, gJQEditorVersion}) {
+        FlatPanes panes;
+        for (const FlatTerminal& terminal : panes.Of(pane, version)) {
+            SCOPED_TRACE(terminal.type.GetTypeCode());
+            const std::string plain = Built([&](TCPServerPacket& packet) { terminal.Put(packet, value, version); });
+            EXPECT_EQ(plain, Built([&](TCPServerPacket& packet) {
+                packet.PutTypeDescriptor(terminal.type, version), packet.PutData(value, terminal.type, version), packet.Align2();
+            }));
+            uint8_t read[16] = {};
+            TCPPacketInflateHelper reader(nullptr, Body(plain));
+            EXPECT_EQ(terminal.Read(reader, uint32_t(plain.size()), read, 0, version, nullptr), kNoErr);
+            EXPECT_EQ(std::string(read, read + terminal.type.DataSize()), std::string(value, value + terminal.type.DataSize()));
+            reader.Skip(uint32_t(plain.size()));
+        }
+    }
+}
+
 }  // namespace

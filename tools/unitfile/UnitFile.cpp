@@ -292,6 +292,12 @@ UnitResources MakeUnitResources(const UnitDescription& unit, const CodeBlock& co
 static std::string At(int32_t place) { return "UNIT_AT(" + std::to_string(place) + ")"; }
 static std::string Datum(const DatumType& type, int32_t place) { return std::string("(*(") + type.cType + "*)" + At(place) + ")"; }
 
+// Of a name for it. A line that begins with the name can't go on what stands before it, so the compiler notices a missing semicolon.
+static std::string Macro(const std::string& name, const DatumType& type, int32_t place)
+{
+    return "#define " + name + " __extension__ " + Datum(type, place) + "\n";
+}
+
 static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
 
 static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& layout, uint32_t i)
@@ -348,7 +354,7 @@ static std::string CallersSide(const UnitCall& call, const CallPlace& place)
         if (isInput)
             params += type.cType + (type.flat ? " " : "* ") + terminal.name + ", ";
         else
-            results += "#define " + call.name + "_" + terminal.name + " " + Datum(type, place.values[i]) + "\n";
+            results += Macro(call.name + "_" + terminal.name, type, place.values[i]);
         if (isInput && type.flat)
             body += "    " + Datum(type, place.values[i]) + " = " + terminal.name + ";\n";
         body += "    call[" + std::to_string(i) + "] = (struct KQParam){" + (place.values[i] ? At(place.values[i]) : terminal.name) + ", " +
@@ -441,7 +447,6 @@ std::string CodeHeader(const std::string& name, const UnitDescription& unit)
     for (const UnitDatum& datum : kept)
         text += "_Static_assert(sizeof(" + datum.type.cType + ") == " + std::to_string(datum.type.Size()) + ", \"" + datum.name + "\");\n";
     for (uint32_t i = 0; i < kept.size(); i++)  // last: a function above may have an argument of that name
-        text += "#define " + kept[i].name + " " + Datum(kept[i].type, layout.Kept(i)) + "\n" +
-                TypeEntry(kept[i].name, layout.KeptEntry(i));
+        text += Macro(kept[i].name, kept[i].type, layout.Kept(i)) + TypeEntry(kept[i].name, layout.KeptEntry(i));
     return text;
 }

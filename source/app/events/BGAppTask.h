@@ -21,6 +21,7 @@ protected:
 class BGAppTask_Default : public BGAppTaskControl, public BasicService {
 public:
     BGAppTask_Default();
+    static BGAppTask_Default* Inst() { return GetModularizationInterface<BGAppTask_Default>(); }
 
     void* GetEvent() override { return nullptr; }  // NCWakeMain does it
     // In this order, and the loop asks for the mark once it has said that it waits: one of both sees the other.
@@ -42,4 +43,4 @@ private:
     std::atomic<bool> m_pending = false;
 };
 
-inline BGAppTask_Default* GetBGAppTask() { return GetModularizationInterface<BGAppTask_Default>(); }
+inline BGAppTask_Default* GetBGAppTask() { return BGAppTask_Default::Inst(); }

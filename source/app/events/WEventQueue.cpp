@@ -260,7 +260,7 @@ public:
 static bool Matches(const WEvent& event, WEventPredicate predicate, void* argument)
 {
     Unlocked others(gWEventQRights);
-    return event.what != kRemoved && predicate(&event, argument);
+    return predicate(&event, argument);
 }
 
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
@@ -270,12 +270,15 @@ int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
     if (!gWEventQ)
         return 0;
     PurgeScope purge;
-    for (WQEvent& entry : *gWEventQ)
+    for (WQEvent& entry : *gWEventQ) {
+        if (entry.event.what == kRemoved)
+            continue;
         if (const WEvent event = entry.event; Matches(event, predicate, argument)) {
             entry = {kLoopLevelMask, {}};
             DeleteWhatItOwns(event);
             removed++;
         }
+    }
     return removed;
 }
 

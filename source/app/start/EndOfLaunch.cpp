@@ -16,7 +16,6 @@
 #include "platform/FileSystem.h"
 #include "platform/Host.h"
 #include "remotecall/TSServer.h"
-#include <cstdio>
 #include <string>
 
 int32_t gDoneWithEndOfLaunch;
@@ -36,11 +35,8 @@ static std::string WelcomeLine()
 
 static void Welcome()
 {
-    std::string text = WelcomeLine();
-    DBG_REPORT(kDPrintf, "\n" << text.c_str());
-    std::printf("\n%s\n", text.c_str());
-    std::printf("Files: %s\nLog: %s\n", RootFolder().c_str(), CurrentLogFile());
-    std::fflush(stdout);
+    Announce("\n" + WelcomeLine());
+    Announce("Files: " + RootFolder() + "\nLog: " + CurrentLogFile());
     QuormexRTDoneBooting();
 }
 

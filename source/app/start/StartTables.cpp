@@ -84,6 +84,7 @@
 #include "loading/containers/ArchiveComponent.h"
 #include "server/AccessSettings.h"
 #include "net/AccessLists.h"
+#include "net/MainWait.h"
 #include "net/MessageConnection.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
@@ -179,15 +180,31 @@ std::vector<StartStep> CoreSteps()
     });
 }
 
-static MgErr ReadMemorySettings()
+static void ReadMemorySwitches()
 {
     int32_t on = 0;
-    gMGConfigSettings = gMGConfigDefaults;
     if (CfgGetDefault(kCfgBool, "memoryChecking", &on) == kNoErr)
         MemSetMemoryChecking(on);
     if (CfgGetDefault(kCfgBool, "CheckHighWaterMarks", &on) == kNoErr)
         MemSetCheckHighWaterMarks(on);
+}
+
+static MgErr ReadMemorySettings()
+{
+    gMGConfigSettings = gMGConfigDefaults;
+    ReadMemorySwitches();
     return kNoErr;
+}
+
+// Those who had to start before the application's own settings were known.
+static MgErr ReadSettingsAnew()
+{
+    return CodeOf([] {
+        ReadDbgSwitches(&gDbgInfoSettings);
+        ReadMemorySwitches();
+        ChooseDecimalPoint();
+        OrThrow(HardWaitBehaviorService()->Init());
+    });
 }
 
 static void StopWindows()
@@ -343,9 +360,15 @@ static void StopTags()
     TagUninit();
 }
 
-static constexpr PendingWork kMessages = {.anyPending = MessageConnection::AnyCalls,
-                                          .doPending = MessageConnection::ServeCalls,
-                                          .importance = [] { return int32_t(MessageConnection::AnyCalls() ? kWakeAtOnce : kWakeLazily); }};
+static bool AnyMessages() { return NCHasSeen() || MessageConnection::AnyCalls(); }
+static void ServeMessages()
+{
+    NCServeSeen();
+    MessageConnection::ServeCalls();
+}
+static constexpr PendingWork kMessages = {.anyPending = AnyMessages,
+                                          .doPending = ServeMessages,
+                                          .importance = [] { return int32_t(AnyMessages() ? kWakeAtOnce : kWakeLazily); }};
 
 // Addresses name machines by aliases, on threads that can't read their file first.
 static MachineAliasNameProvider* gMachineNames;
@@ -370,7 +393,7 @@ std::vector<StartStep> AppSteps()
         ServiceStep(GetJQErrorsService()),  // texts go last, since others ask for them while they stop
         ServiceStep(GetJQResourceService()),          // may give numbered settings other names: who reads one comes later
         {"settings of the start-up application", InitStartupAppSettings, nullptr, kGoOn},  // before anybody reads settings
-        {"message switches", [] { return CodeOf([] { ReadDbgSwitches(&gDbgInfoSettings); }); }, nullptr, kGoOn},
+        {"switches of the log, memory and timers", ReadSettingsAnew, nullptr, kGoOn},
         {"notifier", InitNotifireModule, StopNotifier},
         ServiceStep(GetMemFullInfoStringsService(), kGoOn),
         {"routines of compiled code", StartGencodeCallbacks},

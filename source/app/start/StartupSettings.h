@@ -4,7 +4,8 @@
 
 // Names the default application where the settings name none, so that a host finds the token; then, if an application is
 // to be launched, adds the settings of the .ini file beside it to the engine's, for this run. Those that are there already
-// win. It comes before whatever reads settings.
+// win. It comes before whatever reads settings but the log, the memory manager and the timers: they read their switches again. What they
+// open at the beginning, such as the log's file, goes by the engine's settings alone.
 MgErr InitStartupAppSettings();
 
 void PrependAppFoldersToPath();  // shared libraries are looked for beside the application, too, and in "data" there

@@ -22,7 +22,6 @@
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/KQLoad.h"
 #include "loading/OpenInstrument.h"
-#include "platform/Console.h"
 #include "units/Gexon.h"
 #include "units/testset/TestSetCleanup.h"
 
@@ -46,12 +45,12 @@ void ReportStartupApplication()
     std::string line = StartupText(2, "Startup Application: %p");
     if (const size_t at = line.find("%p"); at != std::string::npos)
         line.replace(at, 2, application.ToString(PathRef::kStringDisplay));
-    TellUser("\n" + line, kDPrintf);
+    Announce("\n" + line);
     constexpr uint32_t kBuiltForDebugging = 0x10;
     AppFilesTrailer files = {};
     const std::string remark = StartupText(3, "");
     if (!remark.empty() && !GetRunTimeAppFilesInfo(&files) && files.flags & kBuiltForDebugging)
-        TellUser("\n" + remark, kDPrintf);
+        Announce("\n" + remark);
 }
 
 // -- Opening
@@ -60,7 +59,7 @@ void ReportStartupApplication()
 static void TellOfEnd(void* unit)
 {
     const char* const further = MainLoop_Default::Inst()->WasStopped() ? "" : " The engine goes on until Ctrl-C.";
-    WriteToConsole(static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended." + further + "\n");
+    TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended." + further, kDPrintf);
 }
 
 // Who built it wonders else why the engine does nothing.

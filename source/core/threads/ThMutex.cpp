@@ -3,20 +3,13 @@
 #include "core/threads/LockOrder.h"
 #include "core/ServiceRegistry.h"
 #include "core/threads/ThEvent.h"
-#include "platform/MutexWords.h"
 
-struct ThMutexRec {
-    SEM_ID semaphore;
-    MutexWords& words;
-    uint32_t verifier;  // kMutexVerifier while the mutex exists
-    uint8_t orderClass;
-};
 constexpr uint32_t kMutexVerifier = 0x7874754D;
 
 MgErr ThMutexCreate(ThMutex* mutex, const char* name)
 {
     SEM_ID semaphore = semMCreate(kSemQueuePriority | kSemInversionSafe);
-    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, WordsOf(semaphore), kMutexVerifier, LockOrderClass(name)} : nullptr;
+    *mutex = semaphore ? new (std::nothrow) ThMutexRec{semaphore, kMutexVerifier, WordsOf(semaphore), LockOrderClass(name)} : nullptr;
     if (*mutex)
         return kNoErr;
     if (semaphore)
@@ -30,7 +23,7 @@ void ThMutexAcquire(ThMutex mutex)
         return;
     if (mutex->orderClass)
         NoteLockTaken(mutex->orderClass);
-    if (!mutex->words.TakeAtOnce() && semTake(mutex->semaphore, kWaitForever)) [[unlikely]]
+    if (!mutex->words.TakeAtOnce() && semTake(mutex->semaphore, kWaitForever))
         DBG_REPORT(kDAbort, "PlatformMutex acquire failed");
 }
 
@@ -40,7 +33,7 @@ void ThMutexRelease(ThMutex mutex)
         return;
     if (mutex->orderClass)
         NoteLockGiven(mutex->orderClass);
-    if (!mutex->words.GiveAtOnce() && semGive(mutex->semaphore)) [[unlikely]]
+    if (!mutex->words.GiveAtOnce() && semGive(mutex->semaphore))
         DBG_REPORT(kDAbort, "PlatformMutex release failed");
 }
 

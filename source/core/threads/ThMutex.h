@@ -1,9 +1,16 @@
 // Recursive mutex whose owner inherits the priority of those who wait for it.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/MutexWords.h"
 
 class IServiceObject;
-struct ThMutexRec;
+
+struct ThMutexRec {
+    SEM_ID semaphore;
+    uint32_t verifier;   // kMutexVerifier while the mutex exists. The second word, for who knows a mutex by it
+    MutexWords& words;
+    uint8_t orderClass;  // 0: nobody watches it
+};
 using ThMutex = ThMutexRec*;
 
 // kMemErr: *mutex is null then. The name is for those who look for locks taken in the wrong order.
@@ -15,11 +22,19 @@ void ThMutexDestroy(ThMutex mutex);
 
 IServiceObject* ThMutexService();
 
-// Holds a mutex, which may be null, until the end of the scope.
+// Holds a mutex, which may be null, until the end of the scope. Where nobody else wants it no function is called.
 class ThMutexHolder {
 public:
-    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex) { ThMutexAcquire(mutex); }
-    ~ThMutexHolder() { ThMutexRelease(m_mutex); }
+    explicit ThMutexHolder(ThMutex mutex) : m_mutex(mutex)
+    {
+        if (mutex && (mutex->orderClass || !mutex->words.TakeAtOnce())) [[unlikely]]
+            ThMutexAcquire(mutex);
+    }
+    ~ThMutexHolder()
+    {
+        if (m_mutex && (m_mutex->orderClass || !m_mutex->words.GiveAtOnce())) [[unlikely]]
+            ThMutexRelease(m_mutex);
+    }
     ThMutexHolder(const ThMutexHolder&) = delete;
     ThMutexHolder& operator=(const ThMutexHolder&) = delete;
 

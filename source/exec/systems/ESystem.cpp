@@ -6,7 +6,6 @@
 #include "core/JQExcept.h"
 #include "core/signals/CountDown.h"
 #include "core/signals/Occurrence.h"
-#include "exec/ClumpCode.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystemTable.h"
@@ -146,7 +145,6 @@ MgErr InitExec()
     gExecSystemCheckQElements = ReadSwitch("checkQElements");
     gExecFiltering = ReadSwitch("FilterExec");
     const MgErr err = CodeOf([] {
-        CatchInProgramCode();
         InitESystems();
         OrThrow(RegisterRKQMethods());
         OrThrow(ExecObserverDispatcher::GetInstance()->Init(4));

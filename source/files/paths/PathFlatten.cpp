@@ -8,6 +8,7 @@
 #include "text/streams/Endianizer.h"
 #include "text/streams/InputBuf.h"
 #include "text/streams/OutputBuf.h"
+#include "text/strings/CString.h"
 #include "text/strings/StringUtils.h"
 #include <limits>
 
@@ -72,6 +73,8 @@ uint32_t FFlattenPath(ConstPath path, void* destination)
 // first make room for it.
 static const uint8_t* Take(InputBuf* input, uint32_t size, const char* detail)
 {
+    if (input->Has(size)) [[likely]]
+        return input->BytesAhead::Take(size);
     if (size > input->GetSize() - input->GetBytesRead())
         ThrowPathError(kCorruptErr, detail);
     MgErr err = kNoErr;
@@ -83,14 +86,34 @@ static const uint8_t* Take(InputBuf* input, uint32_t size, const char* detail)
 
 static constexpr char kSizeMismatch[] = "PathRef unflatten constructor, flattened size didn't match";
 
-// One lock serves all of them: loading a program reads thousands of paths.
+// Loading a program reads thousands of paths, and most lead through folders that others have named. One lock serves all names, and
+// only the path's end is held.
 static MgErr AppendNames(PathRef* path, const uint8_t* names, int32_t count)
 {
     const ThMutexHolder lock(PathItemElement::mMutex);
-    MgErr err = kNoErr;
-    for (; count > 0 && !err; --count, names += 1 + *names)
-        err = path->TryAppend({reinterpret_cast<const char*>(names) + 1, *names}, true);
-    return err;
+    PathItemElement* item = path->Item();
+    for (; count > 0; --count, names += 1 + *names) {
+        const std::string_view name(reinterpret_cast<const char*>(names) + 1, *names);
+        if (!item || name.empty() || name[0] == '.') {  // it may lead elsewhere
+            path->SetItem(item, false, true);
+            if (const MgErr err = path->TryAppend(name, true))
+                return err;
+            item = path->Item();
+            continue;
+        }
+        const uint32_t hash = TextHash(name.data(), uint32_t(name.size()), false);
+        if (PathItemElement* const child = PathItemElement::FindChild(item, name, hash)) {
+            item = child;
+            continue;
+        }
+        item = PathItemStorage::CreateElement(name, hash, item);
+        if (!item)
+            return kMemErr;
+        path->SetItem(item, true, true);
+    }
+    if (item != path->Item())
+        path->SetItem(item, false, true);
+    return kNoErr;
 }
 
 static PathRef ReadShortNames(InputBuf* input, const Endianizer* endianizer, int32_t length)

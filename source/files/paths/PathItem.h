@@ -19,6 +19,7 @@ public:
     // lockHeld: the caller has the element lock.
     // A new reference on the child; null when memory is exhausted.
     static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view name, bool lockHeld);
+    static PathItemElement* FindChild(const PathItemElement* parent, std::string_view name, uint32_t hash);  // without one; with the lock
     // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
     static void Release(PathItemElement* item, bool lockHeld)
     {
@@ -37,6 +38,7 @@ public:
     // These never change while somebody holds the item.
     const std::string& Name() const { return m_name; }
     PathItemElement* Parent() const { return m_parent; }
+    const PathItemElement* Root() const { return m_root; }
     int32_t Depth() const { return m_depth; }  // 0 for a root
     bool InUse() const { return m_inUse; }
 
@@ -80,6 +82,7 @@ private:
 
     std::string m_name;  // empty for ".."
     PathItemElement* m_parent = nullptr;
+    const PathItemElement* m_root = nullptr;
     std::atomic<int32_t> m_count = 0;
     uint32_t m_hash = 0;
     uint32_t m_place = 0;                      // among the parent's children
@@ -128,6 +131,12 @@ private:
     static PathItemElement* mFirstFree;
     static PathItemElement::Table* mItems;  // stays after the stop: whoever still holds a path releases it later
 };
+
+inline PathItemElement* PathItemElement::FindChild(const PathItemElement* parent, std::string_view name, uint32_t hash)
+{
+    return PathItemStorage::mItems->Find(HashBelow(parent, hash),
+                                         [&](const PathItemElement* item) { return item->m_parent == parent && item->m_name == name; });
+}
 
 inline void RetainPathItem(PathItemElement* item)
 {

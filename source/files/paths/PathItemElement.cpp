@@ -17,8 +17,7 @@ PathItemElement* PathItemElement::FindOrCreateChild(PathItemElement* parent, std
 {
     const uint32_t hash = TextHash(name.data(), uint32_t(name.size()), false);
     ThMutexHolder lock(lockHeld ? nullptr : mMutex);
-    PathItemElement* const found = PathItemStorage::mItems->Find(
-        HashBelow(parent, hash), [&](const PathItemElement* item) { return item->m_parent == parent && item->m_name == name; });
+    PathItemElement* const found = FindChild(parent, name, hash);
     if (!found)
         return PathItemStorage::CreateElement(name, hash, parent);
     RetainPathItem(found);

@@ -87,6 +87,7 @@ PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t 
     mFirstFree = item->m_next;
     item->m_hash = hash;
     item->m_parent = parent;
+    item->m_root = parent ? parent->m_root : item;
     if (parent) {
         item->m_place = uint32_t(parent->m_children.size()) - 1;
         parent->m_childrenSorted = parent->m_childrenVerified = false;
@@ -125,9 +126,7 @@ PathRef::PathType PathKindOfItem(const PathItemElement* item)
 {
     if (!item)
         return PathRef::kNotAPath;
-    while (item->Parent())
-        item = item->Parent();
-    const auto* root = std::ranges::find(PathItemStorage::mStandard, item);
+    const auto* root = std::ranges::find(PathItemStorage::mStandard, item->Root());
     return root == std::end(PathItemStorage::mStandard) ? PathRef::kNotAPath
                                                         : PathRef::PathType(root - PathItemStorage::mStandard);
 }

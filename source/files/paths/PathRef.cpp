@@ -91,12 +91,6 @@ PathRef& PathRef::operator=(const PathRef& other)
     return *this;
 }
 
-PathRef& PathRef::operator=(PathRef&& other) noexcept
-{
-    SetItem(std::exchange(other.m_pathElement, nullptr), true);
-    return *this;
-}
-
 void PathRef::AssignFromPath(ConstPath path) { SetItem(path ? path->m_pathElement : nullptr); }
 
 void PathRef::SetItem(PathItemElement* item, bool adopt, bool lockHeld)
@@ -159,17 +153,20 @@ MgErr PathRef::GetElementName(int32_t index, std::string* out) const
 
 bool PathRef::IsOfType(int32_t kind) const
 {
-    return kind == kNotAPath ? !m_pathElement : m_pathElement && PathKindOfItem(m_pathElement) == PathType(kind);
+    if (!m_pathElement)
+        return kind == kNotAPath;
+    return uint32_t(kind) < std::size(PathItemStorage::mStandard) && m_pathElement->Root() == PathItemStorage::mStandard[kind];
 }
 
 bool PathRef::IsValid() const
 {
     if (!m_pathElement || !m_pathElement->InUse())
         return false;
-    const PathType kind = PathKindOfItem(m_pathElement);
-    if (kind == kNotAPath)
+    if (IsOfType(kAbsolute) || IsOfType(kRelative))
+        return true;
+    if (PathKindOfItem(m_pathElement) == kNotAPath)
         DBG_REPORT(kDWarnInternal, "Need to add sanity checking for other types");
-    return kind == kAbsolute || kind == kRelative;
+    return false;
 }
 
 bool PathRef::IsSane(bool quick) const

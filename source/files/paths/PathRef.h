@@ -59,7 +59,14 @@ public:
     explicit PathRef(PathType kind);   // the empty path of that kind
     explicit PathRef(ConstPath path);  // null: not a path
     PathRef& operator=(const PathRef& other);
-    PathRef& operator=(PathRef&& other) noexcept;
+    PathRef& operator=(PathRef&& other) noexcept
+    {
+        if (m_pathElement || m_debugModeEnabled)
+            SetItem(std::exchange(other.m_pathElement, nullptr), true);
+        else
+            m_pathElement = std::exchange(other.m_pathElement, nullptr);
+        return *this;
+    }
     void AssignFromPath(ConstPath path);
     ~PathRef();
 

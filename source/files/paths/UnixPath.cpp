@@ -1,5 +1,6 @@
 #include "files/paths/UnixPath.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "files/paths/PathFunctions.h"
 #include "files/paths/PathItem.h"
 #include <cctype>

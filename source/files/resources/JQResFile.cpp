@@ -74,7 +74,7 @@ MgErr JQResFile::BlockAt(uint32_t dataOffset, uint32_t* length)
     const RsrcHeader& header = m_map.header;
     if (header.dataSize < 4 || dataOffset > header.dataSize - 4)
         return kEndOfFileErr;
-    if (MgErr err = m_store->Read(m_map.base + header.dataOffset + dataOffset, length, 4))
+    if (MgErr err = m_store->Get(m_map.base + header.dataOffset + dataOffset, length, 4))
         return err;
     return *length > header.dataSize - 4 - dataOffset || *length > INT32_MAX ? kEndOfFileErr : kNoErr;
 }
@@ -92,7 +92,7 @@ try {
             AutoDSHandle<UHandle> data(DSNewHandle(length));
             if (!data)
                 return kMemErr;
-            if (MgErr err = m_store->Read(at, *data, length))
+            if (MgErr err = m_store->Get(at, *data, length))
                 return err;
             entry.loaded = new JQResource(this, type, entry.id, data);
             data.Detach();

@@ -1,6 +1,7 @@
 #include "files/resources/ResFileMap.h"
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 namespace {
 
@@ -11,7 +12,7 @@ constexpr uint32_t kMapHead = 52, kTypeSize = 12, kEntrySize = 20;
 // Reads the map's bytes and remembers when something lay outside.
 class MapReader {
 public:
-    explicit MapReader(const std::vector<uint8_t>& map) : m_map(map) {}
+    explicit MapReader(std::span<const uint8_t> map) : m_map(map) {}
 
     uint32_t Word(uint64_t offset)
     {
@@ -44,13 +45,12 @@ public:
     bool IsDamaged() const { return m_damaged; }
 
 private:
-    const std::vector<uint8_t>& m_map;
+    const std::span<const uint8_t> m_map;
     bool m_damaged = false;
 };
 
-ResEntry ReadEntry(MapReader& map, uint64_t at, uint32_t names)
+void ReadEntry(MapReader& map, uint64_t at, uint32_t names, ResEntry& entry)
 {
-    ResEntry entry;
     entry.id = int32_t(map.Word(at));
     entry.attributes = int32_t(map.Word(at + 8)) & ~kResChanged;
     entry.dataOffset = map.Word(at + 12);
@@ -58,21 +58,18 @@ ResEntry ReadEntry(MapReader& map, uint64_t at, uint32_t names)
     entry.hasName = entry.nameOrder != UINT32_MAX;
     if (entry.hasName)
         entry.name = map.Name(uint64_t(names) + entry.nameOrder);
-    return entry;
 }
 
-ResTypeList ReadType(MapReader& map, uint64_t at, uint32_t types, uint32_t names)
+void ReadType(MapReader& map, uint64_t at, uint32_t types, uint32_t names, ResTypeList& list)
 {
-    ResTypeList list;
     list.type = map.Word(at);
     uint32_t count = map.Count(at + 4, kEntrySize);
     uint64_t entry = uint64_t(types) + map.Word(at + 8);
     list.entries.reserve(count);
     for (; count > 0 && !map.IsDamaged(); count--, entry += kEntrySize)
-        list.entries.push_back(ReadEntry(map, entry, names));
+        ReadEntry(map, entry, names, list.entries.emplace_back());
     if (!std::ranges::is_sorted(list.entries, {}, &ResEntry::id))
         std::ranges::stable_sort(list.entries, {}, &ResEntry::id);
-    return list;
 }
 
 bool SameFile(const RsrcHeader& a, const RsrcHeader& b)
@@ -136,24 +133,29 @@ MgErr ResFileMap::Read(ResFileStore& store)
     if (header.mapOffset > room || header.mapSize > room - header.mapOffset || header.mapSize < sizeof(RsrcHeader) ||
         header.dataOffset > room || header.dataSize > room - header.dataOffset)
         return kIOErr;
-    std::vector<uint8_t> bytes(header.mapSize);
-    if (MgErr err = store.Read(base + header.mapOffset, bytes.data(), header.mapSize))
-        return err;
+    std::vector<uint8_t> read;
+    const uint8_t* bytes = store.AtHand(base + header.mapOffset, header.mapSize);
+    if (!bytes) {
+        read.resize(header.mapSize);
+        if (MgErr err = store.Read(base + header.mapOffset, read.data(), header.mapSize))
+            return err;
+        bytes = read.data();
+    }
     RsrcHeader copy;
-    std::memcpy(&copy, bytes.data(), sizeof(copy));
+    std::memcpy(&copy, bytes, sizeof(copy));
     if (!SameFile(header, copy))
         return kIOErr;
-    if (bytes.size() <= kMapHead)
+    if (header.mapSize <= kMapHead)
         return kNoErr;
 
-    MapReader map(bytes);
+    MapReader map({bytes, header.mapSize});
     reserved[0] = map.Word(32);
     reserved[1] = map.Word(36);
     uint32_t typeList = map.Word(44), names = map.Word(48);
     uint32_t count = map.Count(typeList, kTypeSize);
     types.reserve(count);
     for (uint32_t i = 0; i < count && !map.IsDamaged(); i++)
-        types.push_back(ReadType(map, uint64_t(typeList) + 4 + i * kTypeSize, typeList, names));
+        ReadType(map, uint64_t(typeList) + 4 + i * kTypeSize, typeList, names, types.emplace_back());
     return map.IsDamaged() ? kIOErr : kNoErr;
 }
 

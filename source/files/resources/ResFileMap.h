@@ -6,6 +6,7 @@
 // application's file is not the start of the file.
 #pragma once
 #include "files/resources/ResFileStore.h"
+#include <boost/container/small_vector.hpp>
 #include <string>
 
 struct RsrcHeader {
@@ -36,7 +37,7 @@ struct ResEntry {
 
 struct ResTypeList {
     _ResourceType type = 0;
-    std::vector<ResEntry> entries;  // in the order of ids
+    boost::container::small_vector<ResEntry, 1> entries;  // in the order of ids; most types have one
 };
 
 struct ResFileMap {

@@ -27,16 +27,16 @@ public:
     {
         if (count > kAhead / 2)
             return ReadFile(offset, count, nullptr, to);
-        if (!m_ahead)
-            m_ahead.reset(new (std::nothrow) uint8_t[IsKnown() ? std::min(kAhead, Size()) : kAhead]);
-        if (!m_ahead)
+        if (!m_room)
+            m_ahead = (m_room = std::unique_ptr<uint8_t[]>(new (std::nothrow) uint8_t[IsKnown() ? std::min(kAhead, Size()) : kAhead])).get();
+        if (!m_room)
             return ReadFile(offset, count, nullptr, to);
-        if (!Holds(m_aheadSize, offset - m_aheadOffset, count))
+        if (!AtHand(offset, count))
             if (MgErr err = ReadAhead(offset))
                 return err;
         if (!Holds(m_aheadSize, 0, count))
             return kNotResourceFileErr;
-        std::memcpy(to, m_ahead.get() + (offset - m_aheadOffset), count);
+        std::memcpy(to, AtHand(offset, count), count);
         return kNoErr;
     }
 
@@ -91,6 +91,12 @@ private:
         return err == kEndOfFileErr ? kNotResourceFileErr : err;
     }
 
+    MgErr ReadPast(uint32_t offset, uint32_t count)  // the stream's own buffer
+    {
+        const FileHolder holder(m_file->Lock());
+        return m_file->ReadAt(offset, m_room.get(), count);
+    }
+
     MgErr ReadAhead(uint32_t offset)
     {
         int32_t actual = 0;
@@ -98,7 +104,12 @@ private:
         const uint32_t size = Size();
         if (offset >= size)
             return kNotResourceFileErr;
-        MgErr err = ReadFile(offset, std::min(kAhead, size - offset), &actual, m_ahead.get());
+        const uint32_t count = std::min(kAhead, size - offset);
+        MgErr err = m_file && IsKnown() ? ReadPast(offset, count) : kEndOfFileErr;
+        if (err)
+            err = ReadFile(offset, count, &actual, m_room.get());
+        else
+            actual = int32_t(count);
         if (err && !(err == kNotResourceFileErr && actual > 0))
             return err;
         m_aheadOffset = offset;
@@ -108,8 +119,7 @@ private:
 
     File m_file;
     target::FileStatus m_status{};  // when it was looked at last
-    std::unique_ptr<uint8_t[]> m_ahead;
-    uint32_t m_aheadOffset = 0, m_aheadSize = 0;
+    std::unique_ptr<uint8_t[]> m_room;
 };
 
 class Memory : public ResFileStore {

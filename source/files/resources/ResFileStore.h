@@ -1,6 +1,7 @@
 // The bytes behind a resource file: an open file, a handle, or an image that somebody else keeps.
 #pragma once
 #include "files/resources/ResFile.h"
+#include <cstring>
 #include <memory>
 
 class ResFileStore {
@@ -17,8 +18,24 @@ public:
     virtual UHandle TakeHandle() { return nullptr; }  // the caller's from now on, while the store goes on using it
     virtual void Abandon() {}  // leaves the file or handle to whoever gave it
 
+    // Bytes that were read already; null: Read has to fetch some of them. They stay there until the next call of Read or Write.
+    const uint8_t* AtHand(uint32_t offset, uint32_t count) const
+    {
+        offset -= m_aheadOffset;
+        return offset <= m_aheadSize && count <= m_aheadSize - offset ? m_ahead + offset : nullptr;
+    }
+    MgErr Get(uint32_t offset, void* to, uint32_t count)  // as Read, without a call for what is there
+    {
+        const uint8_t* const data = AtHand(offset, count);
+        return data ? std::memcpy(to, data, count), kNoErr : Read(offset, to, count);
+    }
+
     bool isReadOnly = false;
     bool isMemory = false;
+
+protected:
+    const uint8_t* m_ahead = nullptr;
+    uint32_t m_aheadOffset = 0, m_aheadSize = 0;
 };
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly);

@@ -16,11 +16,14 @@ int32_t gRsrcFiles[6];
 
 namespace {
 
-struct ResClassStorage {
-    ResChain* chain;
-    ResFile* file;  // null: only searchable
+// A chain, with the lowest bit set for one that is only searchable. What a jar has in one word it gives without its lock.
+struct Published {
+    static Published Of(ResChain* chain, const ResFile* file) { return {uint32_t(reinterpret_cast<uintptr_t>(chain)) | !file}; }
+    ResChain* Chain() const { return reinterpret_cast<ResChain*>(uintptr_t(word & ~1u)); }
+    ResFile* File() const { return word & 1 ? nullptr : static_cast<ResFile*>(Chain()); }
+    uint32_t word;
 };
-CookieJar<ResClassStorage> gMap;
+CookieJar<Published> gMap;
 
 class ResourceManager_Service : public BasicService {
 public:
@@ -87,19 +90,19 @@ BasicService* ResourceManagerService()
     return &service;
 }
 
-int32_t PublishChain(ResChain* chain, ResFile* file) { return int32_t(gMap.NewCookie({chain, file})); }
+int32_t PublishChain(ResChain* chain, ResFile* file) { return int32_t(gMap.NewCookie(Published::Of(chain, file))); }
 MgErr UnpublishChain(int32_t refnum) { return gMap.DisposeCookie(uint32_t(refnum)); }
 
 ResChain* RGetResChain(int32_t refnum)
 {
-    ResClassStorage found;
-    return gMap.GetCookieInfo(uint32_t(refnum), &found) ? GetNULLResFile() : found.chain;
+    Published found;
+    return gMap.GetCookieInfo(uint32_t(refnum), &found) ? GetNULLResFile() : found.Chain();
 }
 
 ResFile* RGetResFile(int32_t refnum)
 {
-    ResClassStorage found;
-    return gMap.GetCookieInfo(uint32_t(refnum), &found) || !found.file ? GetNULLResFile() : found.file;
+    Published found;
+    return gMap.GetCookieInfo(uint32_t(refnum), &found) || !found.File() ? GetNULLResFile() : found.File();
 }
 
 int32_t RMapResFile(ResFile* file) { return PublishChain(file, file); }
@@ -171,11 +174,11 @@ MgErr RGetFileTypeAndCreator(ConstPath path, QuadChar* type, QuadChar* creator)
 // The refnum ends first, so that nobody finds a file that is about to go.
 static MgErr End(int32_t refnum, bool close)
 {
-    ResClassStorage found;
+    Published found;
     if (gMap.DisposeCookie(uint32_t(refnum), &found))
         return kNotResourceFileErr;
-    MgErr err = close ? found.chain->RCloseFile() : kNoErr;
-    delete found.chain;
+    MgErr err = close ? found.Chain()->RCloseFile() : kNoErr;
+    delete found.Chain();
     return err;
 }
 

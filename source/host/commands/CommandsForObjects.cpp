@@ -229,10 +229,17 @@ static void ReportHierarchy(HostCommand& command)
 
 // -- Deployments: what is sent stays at least until the end
 
-static void BeginDeployment(HostCommand& command) { command.Protocol()->SetDeploying(true); }
+static void BeginDeployment(HostCommand& command)
+{
+    if (command.Protocol()->IsDeploying())
+        DBG_REPORT(kDWarnInternal, "Deployment started without ending previous one!");
+    command.Protocol()->SetDeploying(true);
+}
 
 static void EndDeployment(HostCommand& command)
 {
+    if (!command.Protocol()->IsDeploying())
+        DBG_REPORT(kDWarnInternal, "Deployment ended that was never started!");
     command.Protocol()->SetDeploying(false);
     ReleaseDownloadedObjects(command.Context());
 }

@@ -3,13 +3,13 @@
 #include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
+#include "diagnostics/DebugTools.h"
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTEstablish.h"
 #include "host/connection/RTProtocol.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
-#include "platform/Console.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <utility>
@@ -22,12 +22,6 @@ static void Ignore(MgErr, void*) {}  // who looks for the context by its name do
 static void WithdrawService(const JQContext* context)
 {
     SvcLocUtil_RemoveService(ServiceName(context), SvcLocUtil_GetServiceLocatorTimeout(), true, {Ignore, nullptr});
-}
-
-static void TellWhoStartedIt(const std::string& line)
-{
-    DBG_REPORT(kDPrintf, line.c_str());
-    WriteToConsole(line + "\n");
 }
 
 static void StartListenTimer() { Component<IJQMain>::Get().StartTimer(kHostListenTimer, 1000); }
@@ -55,11 +49,11 @@ MgErr RTProtocol::InitFPProtoServer()
     const bool isOwn = std::ranges::any_of(gRTProtocolList, [this](RTProtocol* other) { return other->m_listener && other->m_port == m_port; });
     m_waitsForPort = err == kAddressInUseErr && !isOwn;
     if (m_waitsForPort) {
-        TellWhoStartedIt("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port));
+        TellUser("Development hosts can't connect yet: another program, perhaps another engine, has port " + std::to_string(m_port), kDPrintf);
         StartListenTimer();
     } else if (isOwn) {
-        TellWhoStartedIt("Development hosts can't connect to " + ApplicationName(m_context) + ": another application of this engine has port " +
-                         std::to_string(m_port));
+        TellUser("Development hosts can't connect to " + ApplicationName(m_context) + ": another application of this engine has port " +
+                     std::to_string(m_port), kDPrintf);
     }
     return kNoErr;  // the context lives without a host
 }
@@ -88,7 +82,7 @@ void RTProtocol::ListenAgain()
     if (m_waitsForPort)
         return StartListenTimer();
     state = kCreated;
-    TellWhoStartedIt("Development hosts can connect now: port " + std::to_string(m_port) + " is free");
+    TellUser("Development hosts can connect now: port " + std::to_string(m_port) + " is free", kDPrintf);
 }
 
 void ListenForHostsAgain() { std::ranges::for_each(gRTProtocolList, &RTProtocol::ListenAgain); }

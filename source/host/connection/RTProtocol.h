@@ -41,6 +41,7 @@ public:
     MgErr CleanUpConnection(bool reportLost);  // after the connection has ended, for whatever reason
 
     void SetDeploying(bool on);
+    bool IsDeploying() const { return m_deploying; }
 
     std::atomic<int32_t> state = kCreated;
     std::atomic<MgErr> closingCode = kNoErr;  // not 0: the host is gone

@@ -3,14 +3,14 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/systems/ESystem.h"
+#include "external/OutsideCode.h"
 #include "components/IJQMain.h"
 #include "linker/graph/LoadState.h"
 #include "loading/ResFileLocator.h"
 #include "loading/LoadInstrumentSource.h"
-#include "platform/Tasks.h"
 #include "text/strings/StringUtils.h"
 
-// -- Calls into the code
+// -- Calls into the code, which is guarded
 
 constexpr int32_t kFirstTableVersion = 4;  // before, one routine did everything, by messages
 enum Entry { kInit = 4, kUnload = 6, kInfo = 7 };
@@ -21,29 +21,17 @@ template <class Routine> static Routine* EntryOf(const EXT_CODE_HEADER* code, En
     return reinterpret_cast<Routine*>(static_cast<void**>(code->entry)[entry]);
 }
 
-// What it throws ends here, and what it sets for the thread.
-template <class Call> static MgErr CallNode(Call call)
-{
-    const OutsideCall scope;
-    try {
-        return call();
-    } catch (...) {
-        DBG_REPORT(kDWarn, "an exception came out of a code-interface node");
-        return kExternalExceptionErr;
-    }
-}
-
-static MgErr SendMessage(EXT_CODE_HEADER* code, Message message)
+static void SendMessage(EXT_CODE_HEADER* code, Message message)
 {
     code->node.argument = nullptr;
     code->node.message = message;
-    return CallNode([=] { return reinterpret_cast<void (*)(void*)>(code->entry)(nullptr), kNoErr; });
+    reinterpret_cast<void (*)(void*)>(code->entry)(nullptr);
 }
 
 int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err)
 {
     int32_t value = 0;
-    *err = code && code->version >= kFirstTableVersion ? CallNode([&] { return EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value); }) : kArgErr;
+    *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : kArgErr;
     return *err ? 0 : value;
 }
 
@@ -56,11 +44,17 @@ void CINLinkObj::InitCIN()
     m_code->initialised = CINGetInfo(m_code, &ignored) == 0;
     if (m_code->version < kFirstTableVersion) {
         m_code->node.engine = Component<IJQMain>::Get().GetJQInternalStructRect();
-        (void)SendMessage(m_code, kInitMessage);  // it is there, whatever it says
+        SendMessage(m_code, kInitMessage);  // it is there, whatever it says
         return;
     }
     GetSetJQInfo(kClearInformation, nullptr);
-    (void)CallNode([this] { return EntryOf<void(int32_t)>(m_code, kInit)(0), kNoErr; });
+    EntryOf<void(int32_t)>(m_code, kInit)(0);
+}
+
+static void Release(EXT_CODE_HEADER* code)
+{
+    UnguardNode(code);
+    ReleaseExternalCode(code);
 }
 
 CINLinkObj::~CINLinkObj()
@@ -71,13 +65,13 @@ CINLinkObj::~CINLinkObj()
     if (!CheckLinkErrs()) {
         if (m_code->version >= kFirstTableVersion) {
             GetSetJQInfo(kClearInformation, nullptr);
-            (void)CallNode([this] { return EntryOf<void()>(m_code, kUnload)(), kNoErr; });
+            EntryOf<void()>(m_code, kUnload)();
         } else if (m_code->version > 0) {
-            (void)SendMessage(m_code, kUnloadMessage);
+            SendMessage(m_code, kUnloadMessage);
         }
         m_code->initialised = 0;
     }
-    ReleaseExternalCode(m_code);
+    Release(m_code);
 }
 
 // -- Loading
@@ -95,6 +89,11 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, L
         *err = kResourceNotFoundErr;
         return nullptr;
     }
+    *err = GuardNode(header);
+    if (*err) {
+        ReleaseExternalCode(header);
+        return nullptr;
+    }
     CINLinkObj* object = nullptr;
     *err = CodeOf([&] {
         object = new CINLinkObj(identity, header);
@@ -102,7 +101,7 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, L
         return LinkObj::CompleteCreation(object, load);
     });
     if (!object)
-        ReleaseExternalCode(header);
+        Release(header);
     return object;
 }
 

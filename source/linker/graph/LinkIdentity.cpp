@@ -13,6 +13,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstring>
 #include <memory>
@@ -21,15 +22,19 @@
 constexpr QuadChar kZippedAppResource = MakeQuadChar("JQzp");
 constexpr uint32_t kLastRelativeTextVersion = 0x08002107;  // until then names were one text, and paths relative
 
-static uint8_t UpperCase(char c) { return c >= 'a' && c <= 'z' ? uint8_t(c - 'a' + 'A') : uint8_t(c); }
+static constexpr auto kUpperCase = [] {
+    std::array<uint8_t, 256> upper{};
+    for (uint32_t c = 0; c < upper.size(); c++)
+        upper[c] = uint8_t(c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
+    return upper;
+}();
 
 int32_t LinkIdentityBucketHash(const QualifiedName& name)
 {
     uint32_t hash = 0;
     for (char c : std::string_view(name.GetLastPart()).substr(0, 255)) {
-        hash = (hash << 4) + UpperCase(c);
-        if (uint32_t top = hash & 0xF0000000)
-            hash = (hash ^ top >> 24) & 0x0FFFFFFF;
+        hash = (hash << 4) + kUpperCase[uint8_t(c)];
+        hash = (hash ^ (hash >> 24 & 0xF0)) & 0x0FFFFFFF;
     }
     return int32_t(hash % kLinkBuckets);
 }
@@ -66,15 +71,21 @@ uint32_t LinkIdentity::HashIgnoringPath(const QualifiedName& named, const JQCont
 }
 
 struct LinkIdentity::LIInstance {
-    LIInstance(QualifiedName&& itsName, JQContext* itsContext, ConstPath itsPath, uint32_t itsHash)
-        : name(std::move(itsName)), context(itsContext), hash(itsHash), path(itsPath), bucket(LinkIdentityBucketHash(name))
+    // Takes the name. Behind the record stands it as a Pascal string, and a zero.
+    static LIInstance* New(QualifiedName&& name, JQContext* context, ConstPath path, uint32_t hash)
     {
+        std::string joined;
         if (name.GetNumParts() > 1)
-            OrThrow(name.ToString(joinedName));
-        const std::string_view whole = DelimitedName(), end = whole.substr(whole.size() > 254 ? whole.size() - 254 : 0);
-        delimitedPStr.reserve(end.size() + 1);
-        delimitedPStr.append(1, char(end.size())).append(end);
+            OrThrow(name.ToString(joined));
+        const size_t size = std::min<size_t>((joined.empty() ? name.GetLastPart() : joined).size(), 254);
+        return new (::operator new(sizeof(LIInstance) + size + 2)) LIInstance(std::move(name), context, path, hash, std::move(joined));
     }
+    static void Delete(LIInstance* record)
+    {
+        record->~LIInstance();
+        ::operator delete(record);
+    }
+    uint8_t* DelimitedPStr() { return reinterpret_cast<uint8_t*>(this + 1); }
 
     int32_t FindFileState() const;
     const std::string& DelimitedName() const { return name.GetNumParts() > 1 ? joinedName : name.GetLastPart(); }
@@ -84,12 +95,26 @@ struct LinkIdentity::LIInstance {
     JQContext* const context;
     const uint32_t hash;
     const PathRef path;
+    const bool hasValidPath;
     LIInstance* next = nullptr;  // in the table of records
     std::atomic<uint32_t> references = 0;
     std::atomic<int32_t> fileState = kFileUnchecked;
     const int32_t bucket;
-    std::string joinedName;     // of several parts
-    std::string delimitedPStr;  // as a Pascal string, and a zero behind it
+    const std::string joinedName;  // of several parts
+
+private:
+    LIInstance(QualifiedName&& itsName, JQContext* itsContext, ConstPath itsPath, uint32_t itsHash, std::string&& joined) noexcept
+        : name(std::move(itsName)), context(itsContext), hash(itsHash), path(itsPath), hasValidPath(path.IsValid()),
+          bucket(LinkIdentityBucketHash(name)), joinedName(std::move(joined))
+    {
+        const std::string& whole = DelimitedName();
+        const size_t size = std::min<size_t>(whole.size(), 254);
+        uint8_t* const text = DelimitedPStr();
+        text[0] = uint8_t(size);
+        std::memcpy(text + 1, whole.data() + whole.size() - size, size);
+        text[1 + size] = 0;
+    }
+    ~LIInstance() = default;
 };
 
 // All records that are in use. One lock covers finding one and dropping its last reference: otherwise a record could
@@ -109,7 +134,10 @@ public:
             s_records = new Records;
         LIInstance* record = s_records->Find(hash, isSame);
         if (!record) {
-            record = new LIInstance(taken ? std::move(*taken) : QualifiedName(name), context, path, hash);
+            QualifiedName copy;
+            if (!taken)
+                taken = &(copy = name);
+            record = LIInstance::New(std::move(*taken), context, path, hash);
             s_records->Add(record);
         }
         record->references.fetch_add(1, std::memory_order_relaxed);
@@ -126,7 +154,7 @@ public:
             return;
         if (s_records)
             s_records->Remove(record);
-        delete record;
+        LIInstance::Delete(record);
     }
 
     static void Close()
@@ -268,7 +296,7 @@ static const PathRef kNoPath;
 
 const QualifiedName& LinkIdentity::GetName() const { return m_instance ? m_instance->name : QualifiedName::kEmpty; }
 JQContext* LinkIdentity::GetContext() const { return m_instance ? m_instance->context : nullptr; }
-ConstPath LinkIdentity::GetPath() const { return m_instance && m_instance->path.IsValid() ? &m_instance->path : nullptr; }
+ConstPath LinkIdentity::GetPath() const { return m_instance && m_instance->hasValidPath ? &m_instance->path : nullptr; }
 ConstPath LinkIdentity::GetRawPath() const { return m_instance ? &m_instance->path : &kNoPath; }
 const std::string& LinkIdentity::GetDelimitedName() const { return m_instance ? m_instance->DelimitedName() : kNoText; }
 const std::string& LinkIdentity::FileName() const { return GetName().GetLastPart(); }
@@ -277,7 +305,7 @@ uint32_t LinkIdentity::HashIgnoringPath() const { return m_instance ? m_instance
 
 ConstPStr LinkIdentity::GetDelimitedNamePStr() const
 {
-    return m_instance ? reinterpret_cast<ConstPStr>(m_instance->delimitedPStr.data()) : nullptr;
+    return m_instance ? m_instance->DelimitedPStr() : nullptr;
 }
 
 bool LinkIdentity::HasEmptyPath() const

@@ -66,7 +66,8 @@ private:
 };
 }
 
-MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
+// Each of the two lies within one page of memory: on a PC every jump into another page is looked up, and news pass here by the thousand.
+[[gnu::aligned(1024)]] MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
 {
     if (HasFlags(kObjRecalcPending) || subObj->HasFlags(kObjRecalcPending) || m_goodBadPass == gGoodBadPassCount)
         return kNoErr;
@@ -81,7 +82,7 @@ MgErr LinkObj::HandleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum state)
     return TellRefersThatSubObjStateChanged(subObj, state);
 }
 
-MgErr LinkObj::TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state)
+[[gnu::aligned(512)]] MgErr LinkObj::TellRefersThroughRefdBy(LinkObj* subObj, LinkObjBadEnum state)
 {
     for (int32_t i = 0; i < m_refers.Count(); i++) {
         LinkObj* const refer = m_refers.begin()[i];

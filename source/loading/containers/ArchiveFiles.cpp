@@ -39,9 +39,9 @@ CachedArchive* FindOpenArchive(int32_t refnum)
 
 MgErr FlushCachedArchive()
 {
-    const CachedArchive archive = std::exchange(gCachedArc, {});
-    if (!archive.refnum)
+    if (!gCachedArc.refnum)
         return kNoErr;
+    const CachedArchive archive = std::exchange(gCachedArc, {});
     if (archive.users == 0)
         return RCloseFile(archive.refnum);
     if (archive.users > 1)

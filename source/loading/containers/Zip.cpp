@@ -74,13 +74,15 @@ struct Zip::MemoryReader {
     static int jq_zip_error_file_func(voidpf, voidpf) { return 0; }
 };
 
-// Nobody says why there is no zip but by this. What minizip allocates comes from the system, not from the engine's memory.
+// Minizip says what failed, not why. What it allocates comes from the system, not from the engine's memory; errno tells when that had none.
+static MgErr MemoryErrorOr(MgErr other) { return errnoGet() == ENOMEM ? kMemErr : other; }
+
 MgErr Zip::Open(const void* source, const zlib_filefunc64_def& functions, MgErr errWithoutZip)
 {
     errnoSet(0);
     m_zip = unzOpen2_64(source, const_cast<zlib_filefunc64_def*>(&functions));
     if (!m_zip)
-        return errnoGet() == ENOMEM ? kMemErr : errWithoutZip;
+        return MemoryErrorOr(errWithoutZip);
     const MgErr err = CodeOf([&] { ReadDirectory(); });
     if (err)
         CloseZip();
@@ -218,8 +220,9 @@ MgErr Zip::Read(const ZipEntry& entry, UHandle* contents)
     if (!data)
         return kMemErr;
     const unz64_file_pos place{entry.place, entry.number};
+    errnoSet(0);
     if (unzGoToFilePos64(m_zip, &place) != UNZ_OK || unzOpenCurrentFile(m_zip) != UNZ_OK)
-        return kIOErr;
+        return MemoryErrorOr(kIOErr);
     MgErr err = ReadCurrentEntry(*data.Get(), uint32_t(entry.size));
     if (unzCloseCurrentFile(m_zip) == UNZ_CRCERROR && !err)
         err = kCorruptErr;

@@ -114,7 +114,7 @@ void RemoteObj::ServerClientTransition(bool toServer)
     if (m_isServer == toServer)
         return;
     if (CountChannels() > 1)
-        DBG_REPORT(kDWarn, "client/server  <---> server/client with observers on board");
+        DBG_REPORT(kDWarnInternal, "client/server  <---> server/client with observers on board");
     SetServerRef(toServer ? GetSelfRef() : 0);
     m_isServer = toServer;
 }

@@ -8,6 +8,7 @@
 #include "objects/remote/LocalRef.h"
 #include "objects/remote/RTransaction.h"
 #include "objects/remote/TxBuilder.h"
+#include <boost/container/small_vector.hpp>
 
 namespace fq::jq::remoteobject {
 
@@ -65,7 +66,7 @@ private:
     uint32_t m_rDomain;
     bool m_isServer;
     uint32_t m_serverRef;
-    std::vector<RChannel*> m_channels;
+    boost::container::small_vector<RChannel*, 2> m_channels;  // mostly the object's own
     size_t m_place;  // in the list of all objects
 };
 

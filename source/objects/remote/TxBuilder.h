@@ -4,7 +4,7 @@
 #pragma once
 #include "core/threads/Lock.h"
 #include "objects/remote/RTransaction.h"
-#include <deque>
+#include <list>
 
 namespace fq::jq::remoteobject {
 
@@ -47,7 +47,7 @@ private:
     RemoteObj* m_localExecutor;
     uint32_t m_serverRef;
     uint32_t m_rDomain;
-    std::deque<CountedPtr<RTransaction>> m_queue;
+    std::list<CountedPtr<RTransaction>> m_queue;  // each unit has builders, and hardly one ever queues anything
     int32_t m_committing = 0;
 };
 

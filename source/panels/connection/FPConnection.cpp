@@ -69,9 +69,11 @@ void FPConnection::NoteProgress() { m_lastProgress = UptimeInSecs(); }
 
 bool FPConnection::IsStalled()
 {
+    const uint32_t now = UptimeInSecs();
     if (!Queue().Count() && !IsWriting())
-        NoteProgress();
-    return !m_debugs && UptimeInSecs() - m_lastProgress > m_globals.stallLimit;
+        m_lastProgress = now;
+    const auto since = int32_t(now - m_lastProgress);  // below 0: there was some meanwhile
+    return !m_debugs && since > 0 && uint32_t(since) > m_globals.stallLimit;
 }
 
 MgErr FPConnection::Enqueue(FPMsgInfo&& message, bool atHead)

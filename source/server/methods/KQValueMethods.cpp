@@ -168,17 +168,18 @@ static MgErr ReadVariant(const KQMethodCall& call)
 
 static MgErr WriteVariant(const KQMethodCall& call)
 {
-    const JqVariant* const given = call.Value<JqVariant*>(2);
-    if (!given)
+    if (!call.Has(2))
         return kArgErr;
-    const PanelValue value = Find(call, given->GetType(), true);
-    if (value.Type().IsJqVariant()) {
+    const JqVariant* const given = call.Value<JqVariant*>(2);  // none is an empty one
+    const TDR type = given && given->GetType() ? given->GetType() : GetVoidTD();
+    const PanelValue value = Find(call, type, true);
+    if (value.Type().IsJqVariant() && !type.IsJqVariant()) {  // one with a variant in it is as it was read
         value.Write(&given);
         return kNoErr;
     }
     TempDatum datum;
     datum.Init(value.Type());
-    const MgErr err = datum.GetData() ? given->GetContents(datum.GetData(), value.Type()) : kMemErr;
+    const MgErr err = given && datum.GetData() ? given->GetContents(datum.GetData(), value.Type()) : kMemErr;
     if (!err)
         value.Write(datum.GetData());
     return err;

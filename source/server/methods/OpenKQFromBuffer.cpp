@@ -34,6 +34,7 @@ static PathRef PathOrNewOne(ConstPath path, JQContext* context)
 
 static MgErr Load(const LinkIdentity& identity, LStrHandle buffer, LoadStateFlags flags, Gexon** unit)
 {
+    ScopedLoadState load(identity, flags, true, 1, gLoadState);
     int32_t file = 0;
     LoadInstrumentSource* source = nullptr;
     if (const MgErr err = OpenMemResFileFromBuffer(*buffer, uint32_t(sizeof(int32_t)) + uint32_t(LHStrLen(buffer)), &file))
@@ -42,7 +43,6 @@ static MgErr Load(const LinkIdentity& identity, LStrHandle buffer, LoadStateFlag
         RCloseFile(file);
         return err;
     }
-    ScopedLoadState load(identity, flags, true, 1, gLoadState);
     MgErr err = kNoErr;
     *unit = LoadInstrument(&err, identity, &source, load.Get());
     return err;

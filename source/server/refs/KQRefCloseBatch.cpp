@@ -26,6 +26,7 @@ bool gmBatchClosingEnabled;
 bool gmUnconditionalPost;
 Batches gmCloseTheseBatchesPost, gmCloseTheseBatchesNoPost;
 Batches gBatchesBeingPurged;  // here, too, a unit may end before its turn
+Batches gSpareBatches;        // that have stayed empty: each run begins some, and few collect anything
 
 Gexon* TakeUnit(std::vector<Gexon*>& units)
 {
@@ -78,11 +79,13 @@ void HandlePostedBatch(void*, void*, void*, void*)
         PurgeFirst(gmCloseTheseBatchesPost);
 }
 
+void Begin(Batches& batches) { batches.splice(batches.end(), gSpareBatches, gSpareBatches.begin()); }
+
 // Where nothing was collected, nobody needs to be called.
 bool HasUnitsInLast(Batches& batches)
 {
     if (!batches.empty() && batches.back().IsEmpty())
-        batches.pop_back();
+        gSpareBatches.splice(gSpareBatches.end(), batches, std::prev(batches.end()));
     return !batches.empty();
 }
 
@@ -95,9 +98,11 @@ KQRefCloseBatchManager::KQRefCloseBatchManager(bool start, bool unconditionalPos
         return;
     unconditionalPost |= !ThIsStartUpThread();
     m_error = CodeOf([&] {
-        Batches post(1), noPost(unconditionalPost ? 0 : 1);
-        gmCloseTheseBatchesPost.splice(gmCloseTheseBatchesPost.end(), post);
-        gmCloseTheseBatchesNoPost.splice(gmCloseTheseBatchesNoPost.end(), noPost);
+        while (gSpareBatches.size() < 2)
+            gSpareBatches.emplace_back();
+        Begin(gmCloseTheseBatchesPost);
+        if (!unconditionalPost)
+            Begin(gmCloseTheseBatchesNoPost);
         return kNoErr;
     });
     if (m_error)
@@ -160,6 +165,7 @@ void KQRefCloseBatchManager::Uninit()
         const ThMutexHolder holder(gmBatchGuard);
         gmCloseTheseBatchesPost.clear();
         gmCloseTheseBatchesNoPost.clear();
+        gSpareBatches.clear();
     }
     ThMutexDestroy(std::exchange(gmBatchGuard, nullptr));
 }

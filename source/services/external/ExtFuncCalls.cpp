@@ -1,31 +1,18 @@
 #include "services/external/ExtFuncCalls.h"
-#include "config/Settings.h"
-#include "core/DebugStream.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/ClumpCode.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "external/ExtFuncName.h"
-#include "platform/Tasks.h"
+#include "external/OutsideCode.h"
 #include "text/strings/StringUtils.h"
 #include <exception>
 #include <utility>
 
-// Whatever an outside function throws ends here, unless the setting lets it end the engine.
-template <class Call> static int32_t CallOutside(int32_t setRTEHandle, bool mayCatch, Call call)
+template <class Call> static int32_t CallFunction(int32_t setRTEHandle, bool mayCatch, Call call)
 {
-    const OutsideCall scope;
     const int32_t token = setRTEHandle ? TlsSetRTEHandle() : 0;
-    int32_t result = kExternalExceptionErr;
-    if (!mayCatch || !GetSetting("extFuncCatching")) {
-        result = call();
-    } else {
-        try {
-            result = call();
-        } catch (...) {
-            DBG_REPORT(kDWarn, "an exception came out of external code");
-        }
-    }
+    const int32_t result = CallOutside(call, mayCatch);
     if (setRTEHandle)
         TlsResetRTEHandle(token);
     return result;
@@ -41,7 +28,7 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
     int32_t result = kExternalExceptionErr;
     std::exception_ptr thrown;  // on its way to whoever called
     try {
-        result = CallOutside(setRTEHandle, !noCatch, [=] { return CallProgramCode(glue, header); });
+        result = CallFunction(setRTEHandle, !noCatch, [=] { return CallProgramCode(glue, header); });
     } catch (...) {
         thrown = std::current_exception();
     }
@@ -60,7 +47,7 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
 
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, int32_t setRTEHandle, void** argument)
 {
-    return CallOutside(setRTEHandle, true, [=] {
+    return CallFunction(setRTEHandle, true, [=] {
         callback(argument);
         return int32_t(kNoErr);
     });

@@ -34,16 +34,15 @@ MgErr DSTM::AddEntry(const TypeMapEntry& entry, uint32_t* index, ITargetPlatform
         *index = 0;
     if (!IsInitialized())
         return kFailureErr;
-    if (m_platform == kThisPlatform)
-        target = nullptr;  // both offsets are the same
+    const bool isOwnPlatform = m_platform == kThisPlatform;  // both offsets are the same
 
     TypeMapEntry placed(entry.GetTD(), entry.GetFlags());
     if (!m_entries.empty()) {
         const TypeMapEntry& last = m_entries.back();
         placed.SetDSOffset(PlaceBehind(last, last.GetDSOffset(), placed, nullptr));
-        placed.SetTargetOffset(PlaceBehind(last, last.GetTargetOffset(), placed, target));
+        placed.SetTargetOffset(isOwnPlatform ? placed.GetDSOffset() : PlaceBehind(last, last.GetTargetOffset(), placed, target));
     }
-    if (EndOf(placed, placed.GetDSOffset(), nullptr) < 0 || EndOf(placed, placed.GetTargetOffset(), target) < 0)
+    if (EndOf(placed, placed.GetDSOffset(), nullptr) < 0 || (!isOwnPlatform && EndOf(placed, placed.GetTargetOffset(), target) < 0))
         return kArgErr;
 
     if (m_entries.size() == m_entries.capacity())

@@ -42,6 +42,15 @@ TEST(ThMutex, AcceptsNullAndReportsMisuse)
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "bad mutex verifier in ThMutexDestroy"}}));
 }
 
+// Outside code knows one by it.
+TEST(ThMutex, HasItsMarkInTheSecondWord)
+{
+    ThMutex mutex = nullptr;
+    ASSERT_EQ(ThMutexCreate(&mutex, "test"), kNoErr);
+    EXPECT_EQ(reinterpret_cast<const uint32_t*>(mutex)[1], 0x7874754Du);
+    ThMutexDestroy(mutex);
+}
+
 TEST(ThMutex, IsFoundOutWhenTakenInBothOrders)
 {
     ThMutex outer, inner, unnamed;

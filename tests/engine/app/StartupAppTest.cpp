@@ -74,6 +74,23 @@ TEST_F(StartupApp, RunsAndTheEngineGoesOnServing)
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
 }
 
+// Also for what started before it was known. What was wrong then is in the log.
+TEST_F(StartupApp, BringsSettingsOfItsOwn)
+{
+    CopyUnit("hello.kq");
+    PutPrefs("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/hello.kq\nmemoryChecking=1\nHardWaitVeryHigh=2\n");
+    std::ofstream(Disk() / "hello.ini") << "[hello]\ndebugging=True\nDPrintfConsole=False\n";
+    Program engine(ENGINE_PROGRAM, m_root.HostPath().c_str());
+    EXPECT_TRUE(engine.WaitFor("hello from unit 42")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+    std::string log;
+    for (const auto& file : std::filesystem::directory_iterator(Disk() / "tmp"))
+        if (std::ifstream in(file.path()); file.path().string().ends_with("_cur.txt"))
+            log.assign(std::istreambuf_iterator<char>(in), {});
+    for (const char* const name : {"memoryChecking", "HardWaitVeryHigh"})
+        EXPECT_NE(log.find("Config token " + std::string(name) + " has no good value"), std::string::npos) << log;
+}
+
 TEST_F(StartupApp, IsStoppedWithTheEngine)
 {
     CopyUnit("endless.kq");

@@ -9,8 +9,10 @@
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
 #include "panels/commands/ClientCommand.h"
+#include "panels/serving/LoadImage.h"
 #include "server/AccessSettings.h"
 #include "server/refs/KQRef.h"
+#include "support/Each.h"
 #include "support/FailingMemory.h"
 #include "text/strings/LString.h"
 #include "units/testset/TestSet.h"
@@ -362,9 +364,36 @@ TEST_F(RemoteDebuggers, SendUnits)
     debugger.Say(kFPLoadProbe, Image("sent.kq", FileOf("doubles.kq")));
     const PanelClient::Message loaded = HearUntil(debugger, kFPLoadProbeReply);
     EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
-    EXPECT_EQ(FindKQByName("sent.kq"), UnitOfRefnum(loaded.header.serverRef));
+    Gexon* const sent = UnitOfRefnum(loaded.header.serverRef);
+    EXPECT_EQ(FindKQByName("sent.kq"), sent);
+    EXPECT_TRUE(sent->m_execution.ObservedByRChannel(&AllFPConnections().front()->GetRChannel())) << "he sees what it does";
     m_clients.clear();
     RunUntil([] { return !FindKQByName("sent.kq"); });
+}
+
+// Whichever allocation fails: nothing stays of the unit, and he hears that it isn't there.
+TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
+{
+    constexpr uint32_t kQuestion = 7777;
+    const std::string file = FileOf("doubles.kq");
+    PanelClient& debugger = Debug();
+    ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed && !HasFailure(); after += kEach) {
+        const std::string name = "sent" + std::to_string(after) + ".kq", image = Image(name, file);
+        FPHeader request{};
+        request.opCode = kFPLoadProbe;
+        request.sequence = kQuestion;
+        {
+            const FPServerConnectionPtr connection = AllFPConnections().front();
+            ClientCommand command{*connection, request, {reinterpret_cast<const uint8_t*>(image.data()), image.size()}};
+            const FailingAllocation failing(after);
+            LoadKQFromMemImage(command);
+            hasFailed = FailingAllocation::HasFailed();
+        }
+        const MgErr err = HearUntil(debugger, kFPLoadProbeReply).header.error;
+        EXPECT_EQ(!err, FindKQByName(name.c_str()) != nullptr) << "after " << after << Lines();
+    }
 }
 
 // As a development host does: by changes of the unit that both have.

@@ -72,8 +72,8 @@ TEST_F(SiteLibraries, WhatTheyThrowIsAnErrorOfTheCall)
     EXPECT_EQ(Result(), 102);
 }
 
-// Programs call these without any help of the engine's.
-TEST_F(SiteLibraries, WhatCodeOfNodesThrowsIsAnErrorOfTheCall)
+// Programs call these by the node's own table.
+TEST_F(SiteLibraries, WhatCodeOfNodesThrowsAndSetsEndsWithTheCall)
 {
     Install("site.out", "c/fq-rt/system");
     MgErr err = kNoErr;
@@ -86,6 +86,8 @@ TEST_F(SiteLibraries, WhatCodeOfNodesThrowsIsAnErrorOfTheCall)
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 2), 10);
     EXPECT_EQ(Get<double>(unit, 3), 9.5) << "the program went on";
+    EXPECT_EQ(Get<double>(unit, 4), 1. / 19);
+    EXPECT_EQ(Get<double>(unit, 5), INFINITY);
     RemoveUnit(unit);
     EXPECT_EQ(node->RemoveNoRecurse(), kNoErr);
 }

@@ -2,6 +2,7 @@
 #include "app/interfaces/JQMGUIAppInterface.h"
 #include "engine/support/PanelHost.h"
 #include "engine/support/RunningEngine.h"
+#include "libraries/JQLibrary.h"
 
 class HostNotices : public RunningEngine {
 protected:
@@ -24,18 +25,27 @@ protected:
 };
 
 // Their messages wait in a queue, and memory is used again at once.
-TEST_F(HostNotices, NameAUnitThatHasGoneThoughAnotherOneLiesInItsPlace)
+TEST_F(HostNotices, NameALibraryThatHasGoneThoughAnotherOneLiesInItsPlace)
 {
-    constexpr size_t kMostTries = 50;
-    const LinkObj* const place = m_unit->m_linkObj;
-    const auto channel = uint32_t(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->GetEjqChannel());
-    RemoveUnit(m_unit);
-    std::vector<Gexon*> others;
-    while (others.size() < kMostTries && (others.empty() || others.back()->m_linkObj != place))
-        others.push_back(Load("tally.kq", "tally" + std::to_string(others.size()) + ".kq"));
-    EXPECT_EQ(m_host->Await(kOpInstrumentClosed).header.targetChannel, channel);
-    for (Gexon* const other : others)
-        RemoveUnit(other);
+    class PlacedLibrary final : public JQLibrary {
+    public:
+        PlacedLibrary(const char* name, int32_t channel)
+            : JQLibrary(LinkIdentity(QualifiedName(name), GetMyComputerJQContext(), nullptr), 0, true, true)
+        {
+            SetEjqChannel(channel);
+        }
+        static void* operator new(size_t size)
+        {
+            alignas(16) static std::byte place[sizeof(JQLibrary)];
+            return place;
+        }
+        static void operator delete(void*) {}
+    };
+    EXPECT_EQ((new PlacedLibrary("pumps.jqlib", 111))->RemoveNoRecurse(), kNoErr);
+    LinkObj* const other = new PlacedLibrary("valves.jqlib", 222);
+    EXPECT_EQ(m_host->Await(kOpJQLibClosed).header.targetChannel, 111u);
+    EXPECT_EQ(other->RemoveNoRecurse(), kNoErr);
+    EXPECT_EQ(m_host->Await(kOpJQLibClosed).header.targetChannel, 222u);
 }
 
 TEST_F(HostNotices, SayWhichLibrariesWereUnloaded)

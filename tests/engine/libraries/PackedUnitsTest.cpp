@@ -5,6 +5,7 @@
 #include "linker/graph/LoadState.h"
 #include "loading/OpenInstrument.h"
 #include "server/cinterface/Calls.h"
+#include "server/refs/KQRef.h"
 #include "support/ClassFiles.h"
 #include "support/PackedFile.h"
 #include <algorithm>
@@ -78,6 +79,33 @@ TEST_F(PackedUnits, AreCalledFromOutside)
     ExpectForce(unit, 3, 301);
     RemoveUnit(unit);
     EXPECT_TRUE(WatchLinkObjs(kLinkBaseType).empty());
+}
+
+// The type that a member uses, say.
+TEST_F(PackedUnits, HideWhatTheirLibraryKeepsForItself)
+{
+    constexpr int32_t kDependencies = 1146, kNames = 1, kHidden = 13;
+    for (const bool isHidden : {false, true}) {
+        PackedFile library;
+        library.zip.Add("steers.kq", BytesOf("steers.kq"), ":steers.kq");
+        library.zip.Add("speed.ctl", BytesOf("speed.kq"), isHidden ? "" : ":speed.ctl");
+        library.Write("/c/Motors.jqlibp", PackedFile::Item("steers.kq", "KQ", "steers.kq") + PackedFile::Item("speed.ctl", "KQ", "speed.ctl"));
+        Gexon* const unit = Open("/c/Motors.jqlibp/steers.kq");
+        ASSERT_TRUE(unit);
+        uint32_t ref = 0;
+        uint8_t text[256] = {};
+        ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefTrusted, text, nullptr), kNoErr);
+        for (uint8_t alsoHidden : {0, 1}) {
+            LStrArrayHandle names = nullptr;
+            JQObjParamRec parameters[kHidden + 1];
+            parameters[kNames].data = &names, parameters[kHidden].data = &alsoHidden;
+            EXPECT_EQ(KQRefDoMethod(ref, GetMyComputerJQContext(), kDependencies, kHidden + 1, parameters, PropMethOptions(PropMethOptions::kLocalCaller), text, nullptr, nullptr), kNoErr);
+            EXPECT_EQ(names ? (*names)->count : 0, !isHidden || alsoHidden) << Lines();
+            EXPECT_EQ(LStrArrayResize(&names, 0), kNoErr);
+        }
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([] { return WatchLinkObjs(kLinkBaseType).empty(); });
+    }
 }
 
 // Who puts a better library there need not start the engine anew.

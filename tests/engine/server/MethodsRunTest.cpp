@@ -2,6 +2,10 @@
 #include "engine/support/RunningEngine.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
+#include "linker/units/KQToKQLinkRef.h"
+#include "loading/TypeListResources.h"
+#include "loading/TypeResources.h"
+#include "panels/serving/ServedUnits.h"
 #include "panels/units/UnitReload.h"
 #include "platform/Clock.h"
 #include "server/AsyncRef.h"
@@ -10,7 +14,13 @@
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "support/PackedFile.h"
 #include "types/core/variants/JqVariant.h"
+#include "types/flat/FlatWriter.h"
+#include "types/kinds/containers/TDFunction.h"
+#include "units/KQFactory.h"
+#include "units/NewUnits.h"
+#include "units/testset/TestSet.h"
 #include <fstream>
 #include <functional>
 
@@ -119,6 +129,33 @@ TEST_F(MethodsRun, FlatNumbersAreNoVariants)
     std::swap(ref, m_ref);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     DSDisposeHandle(data), DSDisposeHandle(type);
+}
+
+// Empty ones, too; and what was read is written back as it was.
+TEST_F(MethodsRun, VariantsGoIntoWhatHoldsThem)
+{
+    Gexon* const values = Load("values.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(values, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    std::swap(ref, m_ref);
+    JqVariant *none = nullptr, *found = nullptr;
+    const auto read = [&](LStrHandle& text) { return Call(kRead, {&found, &text}); };
+    EXPECT_EQ(Set("found", 7), kNoErr) << Text();
+    EXPECT_EQ(WithText("found", read), kNoErr) << Text();
+    const int32_t levels = found->GetLevels();
+    EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &found}); }), kNoErr) << Text();
+    EXPECT_EQ(WithText("found", read), kNoErr) << Text();
+    EXPECT_EQ(found->GetLevels(), levels);
+    EXPECT_EQ(Get("found"), 7);
+
+    EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &none}); }), kNoErr) << Text();
+    EXPECT_EQ(WithText("found", read), kNoErr) << Text();
+    EXPECT_EQ(*static_cast<JqVariant**>(found->GetData()), nullptr);
+    delete found;
+    std::swap(ref, m_ref);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    EXPECT_EQ(WithText("left", [&](LStrHandle& text) { return Call(kWrite, {nullptr, &text, &none}); }), kArgErr);
+    EXPECT_EQ(Text(), "\"left\" type descriptor does not match");
 }
 
 // A program that runs a unit, and waits for its end, takes it along when it is stopped.
@@ -271,36 +308,126 @@ TEST_F(MethodsRun, TagsStayWithTheUnit)
     delete out;
 }
 
-// What the caller leaves out counts as its default.
-TEST_F(MethodsRun, UnitsSayWhatTheyNeed)
-{
-    constexpr int32_t kDependencies = 1146;
-    enum Option { kRecursive = 3, kStaticCalls, kClassMethods, kMissing, kStandardUnits };
-    const auto needed = [this](Option option, uint8_t value) {
+class NeedsOfUnits : public MethodsRun {
+protected:
+    enum Option { kRecursive = 3, kStaticCalls, kClassMethods, kMissing, kStandardUnits, kOriginals, kPolymorphicUnits, kGlobals, kControls };
+    using Names = std::vector<std::string>;
+
+    // The unit's reference is another one's for so long.
+    void Ask(Gexon* unit)
+    {
+        m_unit->SetPurgeability(false);
+        EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+        ASSERT_EQ(KQRefGetByPtr(unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    }
+    void TearDown() override
+    {
+        EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
+        ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+        m_unit->SetPurgeability(true);
+        MethodsRun::TearDown();
+    }
+    // What the caller leaves out counts as its default.
+    Names Needed(Option option, uint8_t value)
+    {
+        constexpr int32_t kDependencies = 1146;
         LStrArrayHandle names = nullptr;
         std::vector<void*> places(14);
         places[1] = &names;
         places[option] = &value;
         EXPECT_EQ(Call(kDependencies, places), kNoErr) << Text();
-        std::vector<std::string> texts;
+        Names texts;
         for (int32_t i = 0; names && i < (*names)->count; i++)
             texts.emplace_back(TextOf((*names)->elements[i]));
         EXPECT_EQ(LStrArrayResize(&names, 0), kNoErr);
         return texts;
+    }
+    // A unit of that kind, which the one that is asked names without calling it.
+    void Name(const char* name, KQTypes kind)
+    {
+        const PathRef path(std::string("/c/") + name, PathRef::kStringUnix);
+        const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
+        Gexon* const unit = CreateKQOfKind(kind, identity, nullptr);
+        MgErr err = kNoErr;
+        (void)CreateKQLinkObj(&err, nullptr, unit, kKQLinkObjType, identity, false);
+        EXPECT_EQ(err, kNoErr);
+        AddKQToTestSet(unit);
+        auto* const ref = new KQToStaticKQLinkRef(identity, static_cast<KQLinkObj*>(UnitOfRefnum(m_ref)->m_linkObj), TDR(), {}, 0);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+    }
+};
+
+TEST_F(NeedsOfUnits, AreThoseThatTheyCall)
+{
+    Ask(Load("sumtwice.kq"));
+    const Names sum = {"sum.kq"}, none;
+    EXPECT_EQ(Needed(kRecursive, false), sum);
+    EXPECT_EQ(Needed(kClassMethods, true), sum);
+    EXPECT_EQ(Needed(kMissing, false), sum);
+    EXPECT_EQ(Needed(kStandardUnits, false), none);
+}
+
+TEST_F(NeedsOfUnits, CanBeAskedForByTheirKind)
+{
+    Place("tally.kq");
+    Place("pooltally.kq");
+    Ask(Load("tallies.kq"));
+    Name("levels.kq", kGlobalKQ);
+    Name("speed.ctl", kControlKQ);
+    Name("sum2.kq", kStandardKQ);
+    const struct {
+        Option leftOut;
+        Names rest;
+    } cases[] = {
+        {kRecursive, {"levels.kq", "pooltally.kq", "speed.ctl", "sum2.kq", "tally.kq"}},
+        {kStaticCalls, {"pooltally.kq", "tally.kq"}},
+        {kStandardUnits, {"levels.kq", "speed.ctl"}},
+        {kOriginals, {"levels.kq", "pooltally.kq", "speed.ctl", "sum2.kq", "tally.kq"}},  // clones have their names
+        {kGlobals, {"pooltally.kq", "speed.ctl", "sum2.kq", "tally.kq"}},
+        {kControls, {"levels.kq", "pooltally.kq", "sum2.kq", "tally.kq"}},
     };
-    Gexon* const caller = Load("sumtwice.kq");
-    m_unit->SetPurgeability(false);
-    EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
-    ASSERT_EQ(KQRefGetByPtr(caller, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
-    const std::vector<std::string> sum = {"sum.kq"}, none;
-    EXPECT_EQ(needed(kRecursive, false), sum);
-    EXPECT_EQ(needed(kClassMethods, true), sum);
-    EXPECT_EQ(needed(kMissing, false), sum);
-    EXPECT_EQ(needed(kStandardUnits, false), none);
-    EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
-    ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
-    RunUntil([] { return !Find("/c/sumtwice.kq"); });
-    m_unit->SetPurgeability(true);
+    for (const auto& c : cases) {
+        EXPECT_EQ(Needed(c.leftOut, false), c.rest) << c.leftOut;
+        EXPECT_EQ(Needed(c.leftOut, true), cases[0].rest) << c.leftOut;
+    }
+}
+
+// Up to some version the pane was a record of another name and form.
+TEST_F(MethodsRun, FilesOfOldVersionsTellTheSameOfAUnitsPane)
+{
+    constexpr int32_t kOldSignature = 2107, kSignature = 2143, kType = 2330;
+    const std::string now = PackedFile::BytesOf(std::string(UNIT_FILES) + "/sum.kq");
+    PackedFile::Put("/c/now.kq", now);
+    PackedFile::Put("/c/old.kq", PackedFile::Changed(now, [this](int32_t file) {
+        constexpr QuadChar kHeader = MakeQuadChar("JQSR");
+        constexpr uint32_t kLastOld = 0x08002170;
+        const std::string header = PackedFile::Take(file, kHeader);
+        PackedFile::AddResource(file, kHeader, 0, std::string(reinterpret_cast<const char*>(&kLastOld), sizeof kLastOld) + header.substr(sizeof kLastOld));
+        (void)PackedFile::Take(file, kConnectorPaneResource);
+        (void)PackedFile::Take(file, kSrcTypesResource);
+        std::string pane(TDIterReadWrite::FlatTDSize(m_unit->GetCPTM(), kLastOld), '\0');
+        ASSERT_TRUE(TDIterReadWrite::FlattenTDInto(pane.data(), m_unit->GetCPTM(), kLastOld));
+        PackedFile::AddResource(file, MakeQuadChar("CPTM"), 0, pane);
+    }));
+    const auto ask = [this](int32_t method, const char* place, void* answer) {
+        PathRef file(place, PathRef::kStringUnix);
+        Path path = &file;
+        JQObjParamRec parameters[3];
+        parameters[1].data = &path, parameters[2].data = answer;
+        EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, method, 3, parameters,
+                                   PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kNoErr) << method << place << Text();
+    };
+    for (const int32_t method : {kOldSignature, kSignature}) {
+        uint32_t old = 0, current = 1;
+        ask(method, "/c/old.kq", &old);
+        ask(method, "/c/now.kq", &current);
+        EXPECT_EQ(old, current) << method;
+    }
+    JqVariant* type = nullptr;
+    ask(kType, "/c/old.kq", &type);
+    ASSERT_TRUE(type);
+    EXPECT_EQ(TDRFunction(type->GetType()).GetNumElts(), TDRFunction(m_unit->GetCPTM()).GetNumElts());
+    delete type;
 }
 
 TEST_F(MethodsRun, FilesTellBothSignaturesOfAUnit)

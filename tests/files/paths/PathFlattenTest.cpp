@@ -1,9 +1,11 @@
 #include "files/paths/PathFlatten.h"
+#include "files/paths/PathItem.h"
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathTesting.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
 #include <gtest/gtest.h>
+#include <random>
 
 namespace {
 
@@ -45,6 +47,33 @@ TEST(PathFlatten, WritesAndReadsTheSameBytes)
     }
     EXPECT_EQ(Flattened(&two, GetSwappingEndianizer()), "PTH0\x8\0\0\0\0\0\2\0\1c\1x"s);
     EXPECT_EQ(Unflattened("PTH0\x8\0\0\0\0\0\2\0\1c\1x"s, GetSwappingEndianizer()), "/c/x");
+}
+
+// Reading takes shorter ways than who goes from one name to the next, and holds only the end.
+TEST(PathFlatten, LeadsWhereItsNamesLeadOneByOne)
+{
+    static constexpr const char* kNames[] = {"a", "b", "", ".", "..", ".git"};
+    const PathRef root(PathRef::kAbsolute);
+    const int32_t holders = root.Item()->RetainCount();
+    std::mt19937 random(1);
+    for (int i = 0; i < 2000; i++) {
+        const uint32_t count = random() % 7;
+        PathRef expected(random() % 2 ? PathRef::kAbsolute : PathRef::kRelative), held = expected;
+        std::string names;
+        for (uint32_t n = 0; n < count; n++) {
+            const std::string name = kNames[random() % std::size(kNames)];
+            names += char(name.size()) + name;
+            expected.Append(name);
+            if (random() % 4 == 0)
+                held = expected;  // the first items of the way are there already
+        }
+        const std::string shown = Shown(&expected);
+        const bool isRelative = expected.IsOfType(PathRef::kRelative);
+        if (random() % 2)
+            expected = PathRef();  // and perhaps all
+        EXPECT_EQ(Unflattened("PTH0\0\0\0"s + char(4 + names.size()) + '\0' + char(isRelative) + '\0' + char(count) + names), shown);
+    }
+    EXPECT_EQ(root.Item()->RetainCount(), holders);
 }
 
 TEST(PathFlatten, ReadsLongNames)

@@ -49,6 +49,26 @@ TEST_F(HostCleanUp, EndOfADeploymentLeavesWhatTheHostKnows)
     EXPECT_EQ(m_context->FirstKQ(), m_unit);
 }
 
+TEST_F(HostCleanUp, DeploymentsWithoutBeginOrEndAreLogged)
+{
+    Host& host = ConnectAndAttach();
+    const auto warnings = [&](std::initializer_list<int32_t> commands) {
+        m_lines.Take();
+        for (const int32_t command : commands)
+            host.SendCommand(command);
+        host.SendCommand(kOpPing);
+        EXPECT_EQ(host.ReceiveMessage().header.opCode, kOpPingAck);
+        std::vector<DebugLine> found = m_lines.Take();
+        std::erase_if(found, [](const DebugLine& line) { return std::string(line.text).find("eployment") == std::string::npos; });
+        return found;
+    };
+    using Lines = std::vector<DebugLine>;
+    EXPECT_EQ(warnings({kOpEndDeployment}), (Lines{{kDWarnInternal, "Deployment ended that was never started!"}, {kDPrintf, "Deployment ended that was never started!"}}));
+    EXPECT_EQ(warnings({kOpBeginDeployment, kOpBeginDeployment}),
+              (Lines{{kDWarnInternal, "Deployment started without ending previous one!"}, {kDWarn, "New deployment started without ending previous one!"}}));
+    EXPECT_EQ(warnings({kOpEndDeployment}), Lines());
+}
+
 TEST_F(HostCleanUp, RemovesUnitsThatNobodyUses)
 {
     ConnectAndEstablish();

@@ -2,7 +2,22 @@
 #include "loading/containers/BoundApp.h"
 #include "loading/containers/Containers.h"
 #include "loading/containers/ContainerFiles.h"
+#include <cerrno>
 #include <random>
+
+#ifndef __SANITIZE_ADDRESS__  // which has its own
+#define HAS_FAILING_MALLOC
+// The C library's own memory, which minizip takes.
+static thread_local volatile int32_t gMallocsLeft = -1;  // volatile, as compilers know that malloc reads no variables
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size) noexcept
+{
+    if (gMallocsLeft < 0 || (gMallocsLeft = gMallocsLeft - 1) >= 0)
+        return __libc_malloc(size);
+    errno = ENOMEM;
+    return nullptr;
+}
+#endif
 
 namespace {
 
@@ -102,6 +117,26 @@ TEST_F(ZipFiles, RefusesWhatItCannotUnpack)
     ASSERT_EQ(zip.OpenZipFile(PathOf("/c/a.zip"), kFMReadOnly), kNoErr);
     EXPECT_EQ(zip.Entries().size(), 3u);
 }
+
+#ifdef HAS_FAILING_MALLOC
+TEST_F(ZipFiles, IsNotDamagedWhenMemoryIsShort)
+{
+    const std::string bytes = ZipImage().Add("one.txt", "first").Bytes();
+    bool hasFailed = true;
+    for (int32_t after = 0; hasFailed; after++) {
+        Zip zip;
+        AutoDSHandle<UHandle> contents;
+        gMallocsLeft = after;
+        MgErr err = zip.OpenZipInMemory(bytes.data(), bytes.size());
+        if (const ZipEntry* const entry = err ? nullptr : zip.Find("one.txt"))
+            err = zip.Read(*entry, contents.Slot());
+        hasFailed = gMallocsLeft < 0;
+        gMallocsLeft = -1;
+        ASSERT_TRUE(!err || (err == kMemErr && hasFailed)) << err << " after " << after;
+        EXPECT_EQ(!err, contents.Get() != nullptr);
+    }
+}
+#endif
 
 TEST_F(ZipFiles, SurvivesDamage)
 {

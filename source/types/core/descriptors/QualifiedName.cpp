@@ -12,14 +12,14 @@ constinit const std::string QualifiedName::kNoPart;
 MgErr QualifiedName::FromString(const char* text, int32_t length)
 {
     return CodeOf([&] {
-        std::vector<std::string> parts;  // the text may be one of ours
+        QualifiedName parts;  // the text may be one of ours
         std::string_view rest(text, text && length > 0 ? size_t(length) : 0);
         while (!rest.empty()) {
             size_t colon = std::min(rest.find(':'), rest.size());
-            parts.emplace_back(rest.substr(0, colon));
+            parts.AppendPart() = rest.substr(0, colon);
             rest.remove_prefix(std::min(colon + 1, rest.size()));
         }
-        m_parts.swap(parts);
+        *this = std::move(parts);
     });
 }
 
@@ -32,20 +32,42 @@ MgErr QualifiedName::ToString(std::string& text) const
 {
     return CodeOf([&] {
         text.clear();
-        for (const std::string& part : m_parts)
-            text.append(&part == &m_parts.front() ? "" : ":").append(part);
+        for (int32_t i = 0; i < GetNumParts(); i++)
+            text.append(i ? ":" : "").append(GetPart(i));
     });
 }
 
 MgErr QualifiedName::InsertPart(const std::string& part, int32_t index)
 {
-    return CodeOf([&] { m_parts.insert(m_parts.begin() + std::clamp(index, 0, GetNumParts()), std::string(part)); });
+    return CodeOf([&] {
+        std::string added(part);  // which may be one of ours
+        if (m_hasParts && index > 0) {
+            m_others.insert(m_others.begin() + std::min(index, GetNumParts()) - 1, std::move(added));
+            return;
+        }
+        if (m_hasParts) {
+            m_others.emplace(m_others.begin());
+            m_others.front().swap(m_first);
+        }
+        m_first.swap(added);
+        m_hasParts = true;
+    });
+}
+
+std::string& QualifiedName::AppendPart()
+{
+    return std::exchange(m_hasParts, true) ? m_others.emplace_back() : m_first;
 }
 
 void QualifiedName::RemovePart(int32_t index)
 {
-    if (!m_parts.empty())
-        m_parts.erase(m_parts.begin() + std::clamp(index, 0, GetNumParts() - 1));
+    const int32_t last = GetNumParts() - 1;
+    if (last <= 0)
+        return Clear();
+    index = std::clamp(index, 0, last);
+    if (!index)
+        m_first.swap(m_others.front());
+    m_others.erase(m_others.begin() + std::max(index - 1, 0));
 }
 
 template <class ComparePart> static int32_t CompareParts(const QualifiedName& a, const QualifiedName& b, ComparePart compare)
@@ -84,8 +106,8 @@ bool QualifiedName::EqualsPrefix(const QualifiedName& other, int32_t count) cons
 MgErr QualifiedName::Flatten(JQDataWriter* writer) const
 {
     writer->WriteI32(GetNumParts());
-    for (const std::string& part : m_parts)
-        writer->WritePStrFromNarrow(part, 1);
+    for (int32_t i = 0; i < GetNumParts(); i++)
+        writer->WritePStrFromNarrow(GetPart(i), 1);
     return writer->GetError();
 }
 
@@ -93,9 +115,9 @@ MgErr QualifiedName::UnFlatten(JQDataReader* reader)
 {
     MgErr err = CodeOf([&] {
         for (int32_t count = reader->ReadI32(); count > 0 && !reader->GetError(); count--) {
-            reader->ReadPStrAsNarrow(&m_parts.emplace_back(), 1);
+            reader->ReadPStrAsNarrow(&AppendPart(), 1);
             if (reader->GetError())
-                m_parts.pop_back();
+                RemovePart(INT32_MAX);
         }
         if (const auto& library = reader->GetDataOptions()->renamed)
             library->TakeNameOfToday(this);
@@ -106,8 +128,8 @@ MgErr QualifiedName::UnFlatten(JQDataReader* reader)
 int32_t QualifiedName::FlatSize() const
 {
     int32_t size = 4;
-    for (const std::string& part : m_parts)
-        size += 1 + int32_t(std::min<size_t>(part.size(), 255));
+    for (int32_t i = 0; i < GetNumParts(); i++)
+        size += 1 + int32_t(std::min<size_t>(GetPart(i).size(), 255));
     return size;
 }
 

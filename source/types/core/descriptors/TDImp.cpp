@@ -29,7 +29,7 @@ uint32_t TDImp::ComputeHashValue() const
            (m_typedef ? m_typedef->GetHashValue() : 0) + code * code;
 }
 
-static bool SameAttribute(const TDAttributeImpPtr& a, const TDAttributeImpPtr& b)
+template <class Attribute> static bool SameAttribute(const TDRefPtr<Attribute>& a, const TDRefPtr<Attribute>& b)
 {
     return a && b ? a->IsSameAs(*b) : a == b;
 }

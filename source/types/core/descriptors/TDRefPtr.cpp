@@ -1,4 +1,5 @@
 #include "types/core/descriptors/TDRefPtr.h"
+#include "core/ExportedInline.h"
 
 constinit const TDImpPtr gNullImpPtr;
 constinit const TDOMIdImpPtr gNullDAZuImpPtr;
@@ -16,3 +17,6 @@ uint32_t TDRefCountedHashedObj::ComputeAndKeepHash() const
     m_hashValid.store(1, std::memory_order_release);
     return hash;
 }
+
+// External code calls it by name, too.
+[[gnu::used]] static const ExportedInline kExportedOfPointers[] = {TDRefPtrAssign};

@@ -56,8 +56,16 @@ template <class T> class TDRefPtr {
 public:
     constexpr TDRefPtr() = default;
     constexpr TDRefPtr(std::nullptr_t) {}
-    TDRefPtr(T* raw) { TDRefPtrAssign(&m_object, raw); }
-    TDRefPtr(const TDRefPtr& other) { TDRefPtrAssign(&m_object, other.m_object); }
+    TDRefPtr(T* raw) : m_object(raw)
+    {
+        if (m_object)
+            m_object->AddRef();
+    }
+    TDRefPtr(const TDRefPtr& other) : m_object(other.m_object)
+    {
+        if (m_object)
+            m_object->AddRef();
+    }
     TDRefPtr(TDRefPtr&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
     template <class U> requires std::convertible_to<U*, T*>
     TDRefPtr(const TDRefPtr<U>& other) : TDRefPtr(other.Get()) {}

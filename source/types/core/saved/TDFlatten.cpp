@@ -124,7 +124,7 @@ MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, UHandle* handle, co
 // Reading
 
 // The list's own types, or those of the list that writer and reader share.
-static void ReadEntries(TDDataReader& reader, bool single, std::vector<TDImpPtr>& types, std::vector<int32_t>* extras)
+static void ReadEntries(TDDataReader& reader, bool single, std::vector<TDImp*>& types, std::vector<int32_t>* extras)
 {
     const TMTypeList* const shared = reader.GetDataOptions()->sharedTypes;
     const int32_t count = shared && single ? 1 : reader.ReadVariableSizeField();
@@ -136,7 +136,7 @@ static void ReadEntries(TDDataReader& reader, bool single, std::vector<TDImpPtr>
     if (extras)
         extras->reserve(likely);
     for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
-        types.push_back(shared ? shared->GetTD(first + i) : reader.ReadTypeRef());
+        types.push_back((shared ? shared->GetTD(first + i) : reader.ReadTypeRef()).Get());
         if (extras)
             extras->push_back(reader.ReadVariableSizeField());
     }
@@ -150,7 +150,7 @@ static MgErr UnFlatten(TDDataReader& reader, TMTypeList* list, int32_t** extras,
     if (reader.GetError())
         return reader.GetBuffer()->GetSize() ? kMemErr : kCorruptErr;
 
-    std::vector<TDImpPtr> types;
+    std::vector<TDImp*> types;  // which the reader or the shared list holds
     std::vector<int32_t> values;
     ReadEntries(reader, single, types, extras ? &values : nullptr);
     if (const MgErr err = reader.GetError())
@@ -165,8 +165,8 @@ static MgErr UnFlatten(TDDataReader& reader, TMTypeList* list, int32_t** extras,
         MoveBlock(values.data(), block, size);
         *extras = static_cast<int32_t*>(block);
     }
-    for (const TDImpPtr& td : types)
-        list->AppendTD(td);
+    for (TDImp* const td : types)
+        list->AppendTD(TDImpPtr(td));
     return kNoErr;
 }
 

@@ -184,6 +184,8 @@ const TDImpPtr& UnFlattenListOfTypes(TDDataReader* reader)
     const uint32_t start = reader->GetBuffer()->GetBytesRead();
     const int32_t size = reader->ReadVariableSizeField();
     const uint16_t word = reader->ReadU16();
+    if (!gEnableFlatTypeCache)
+        return reader->AddType(ReadRecord(reader, word));
     InterfaceFlatCache cache(reader, start + size, word);
     TDImpPtr td = cache.LookUpFlatData();
     if (!td) {

@@ -8,43 +8,41 @@ static constexpr size_t kFirstRoom = 16, kRoomStep = 100;  // each unit has a li
 TMTypeList::TMTypeList()
 {
     try {
-        auto types = std::make_unique<std::vector<TDImpPtr>>();
-        types->reserve(kFirstRoom);
-        m_types = std::move(types);
+        m_types.reserve(kFirstRoom);
     } catch (const std::bad_alloc&) {
+        m_isMissing = true;
         DBG_REPORT(kDWarnInternal, "Couldn't initialize type list!");
     }
 }
 
-TMTypeList::TMTypeList(const TMTypeList& other)
+TMTypeList::TMTypeList(const TMTypeList& other) : m_isMissing(true)
 {
     try {
-        if (other.m_types)
-            m_types = std::make_unique<std::vector<TDImpPtr>>(*other.m_types);
+        m_types = other.m_types;
+        m_isMissing = other.m_isMissing;
     } catch (const std::bad_alloc&) {
     }
-    if (!m_types)
+    if (m_isMissing)
         DBG_REPORT(kDWarnInternal, "Couldn't copy type list!");
 }
 
 int32_t TMTypeList::GetNumTypes() const
 {
-    if (m_types)
-        return m_types->size();
-    DBG_REPORT(kDWarnInternal, "Type manager wasn't properly initialized!");
-    return 0;
+    if (m_isMissing)
+        DBG_REPORT(kDWarnInternal, "Type manager wasn't properly initialized!");
+    return m_types.size();
 }
 
 const TDImpPtr& TMTypeList::GetTD(int32_t index) const
 {
-    if (!m_types)
+    if (m_isMissing)
         DBG_REPORT(kDWarnInternal, "The type list is missing!");
-    return m_types && uint32_t(index) < m_types->size() ? (*m_types)[index] : GNullTD().GetTDImpPtr();
+    return uint32_t(index) < m_types.size() ? m_types[index] : GNullTD().GetTDImpPtr();
 }
 
 std::span<const TDImpPtr> TMTypeList::GetTypes() const
 {
-    return GetNumTypes() ? std::span<const TDImpPtr>(*m_types) : std::span<const TDImpPtr>();
+    return GetNumTypes() ? std::span<const TDImpPtr>(m_types) : std::span<const TDImpPtr>();
 }
 
 MgErr TMTypeList::Missing() const
@@ -55,22 +53,22 @@ MgErr TMTypeList::Missing() const
 
 MgErr TMTypeList::SetTD(int32_t position, const TDImpPtr& td)
 {
-    if (!m_types)
+    if (m_isMissing)
         return Missing();
-    if (position < 1 || uint32_t(position) > m_types->size())
+    if (position < 1 || uint32_t(position) > m_types.size())
         return kArgErr;
-    (*m_types)[position - 1] = td;
+    m_types[position - 1] = td;
     return kNoErr;
 }
 
 MgErr TMTypeList::Reserve(int32_t count)
 {
-    if (!m_types)
+    if (m_isMissing)
         return Missing();
     if (count < 0)
         return kArgErr;
     try {
-        m_types->reserve(count);
+        m_types.reserve(count);
         return kNoErr;
     } catch (const std::exception&) {  // also more than any list can have
         return kMemErr;
@@ -79,19 +77,22 @@ MgErr TMTypeList::Reserve(int32_t count)
 
 MgErr TMTypeList::AddTD(const TDImpPtr& td, int32_t* position)
 {
-    if (!m_types)
+    if (m_isMissing)
         return Missing();
-    TDImpPtr held = td;  // may lie in this list, which moves when it grows
-    if (m_types->size() == m_types->capacity())
-        if (const MgErr err = Reserve(m_types->size() + kRoomStep))
+    if (m_types.size() < m_types.capacity()) {
+        m_types.push_back(td);
+    } else {
+        TDImpPtr held = td;  // may lie in this list, which moves when it grows
+        if (const MgErr err = Reserve(m_types.size() + kRoomStep))
             return err;
-    m_types->push_back(std::move(held));
+        m_types.push_back(std::move(held));
+    }
     if (position)
-        *position = m_types->size();
+        *position = m_types.size();
     return kNoErr;
 }
 
 const TDImpPtr& TMTypeList::AppendTD(const TDImpPtr& td, int32_t* position)
 {
-    return AddTD(td, position) ? GNullTD().GetTDImpPtr() : m_types->back();
+    return AddTD(td, position) ? GNullTD().GetTDImpPtr() : m_types.back();
 }

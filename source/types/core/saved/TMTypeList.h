@@ -2,7 +2,6 @@
 #pragma once
 #include "types/core/descriptors/TDRefPtr.h"
 #include "core/MgErr.h"
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -27,5 +26,6 @@ public:
 private:
     MgErr Missing() const;
 
-    std::unique_ptr<std::vector<TDImpPtr>> m_types;
+    std::vector<TDImpPtr> m_types;
+    bool m_isMissing = false;
 };

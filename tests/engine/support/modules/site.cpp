@@ -15,11 +15,17 @@ extern "C" int Throw(int number)
 }
 
 // It is a code-interface node as well, whose second routine is for programs.
+static int Work(int number, int, int, int, int, int, int, int, int ninth, int tenth)
+{
+    fesetround(FE_UPWARD);
+    feenableexcept(FE_DIVBYZERO);
+    return ninth == 9 * number && tenth == 10 * number ? Throw(number) : 1097;
+}
 static int ComeOrGo(int) { throw std::runtime_error("not now"); }
 static int Tell(int, int* value) { return *value = 0; }
 extern "C" {
 int JQSBHead[14] = {0, 0, 0x43494E20, 4};  // "CIN "
-const void* gJQExtCodeDispatchTable[] = {nullptr, reinterpret_cast<void*>(Throw), nullptr, nullptr, reinterpret_cast<void*>(ComeOrGo),
+const void* gJQExtCodeDispatchTable[] = {nullptr, reinterpret_cast<void*>(Work), nullptr, nullptr, reinterpret_cast<void*>(ComeOrGo),
                                          nullptr, reinterpret_cast<void*>(ComeOrGo), reinterpret_cast<void*>(Tell)};
 }
 

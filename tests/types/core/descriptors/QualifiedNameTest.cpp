@@ -5,7 +5,10 @@
 #include "types/core/variants/JQDataOptions.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <random>
+#include <vector>
 
 static QualifiedName Name(const std::string& text)
 {
@@ -53,6 +56,34 @@ TEST(QualifiedName, PlacesOutsideMeanTheNearestEnd)
     QualifiedName none;
     none.RemovePart(0);
     EXPECT_EQ(none.GetNumParts(), 0);
+}
+
+TEST(QualifiedName, KeepsItsPartsAsAListWould)
+{
+    std::mt19937 random(1);
+    QualifiedName name, other;
+    std::vector<std::string> parts, otherParts;
+    for (int i = 0; i < 5000; i++) {
+        const int32_t place = int32_t(random() % 6) - 1, count = int32_t(parts.size());
+        if (const uint32_t what = random() % 8; what < 3 && count < 5) {
+            const std::string part(random() % 20, char('a' + random() % 26));
+            EXPECT_EQ(name.InsertPart(part, place), kNoErr);
+            parts.insert(parts.begin() + std::clamp(place, 0, count), part);
+        } else if (what < 6) {
+            name.RemovePart(place);
+            if (count)
+                parts.erase(parts.begin() + std::clamp(place, 0, count - 1));
+        } else if (what == 6) {
+            other = name, otherParts = parts;
+        } else {
+            std::swap(name, other), parts.swap(otherParts);
+        }
+        ASSERT_EQ(name.GetNumParts(), int32_t(parts.size()));
+        for (int32_t part = 0; part < name.GetNumParts(); part++)
+            ASSERT_EQ(name.GetPart(part), parts[part]);
+        ASSERT_EQ(name.GetLastPart(), parts.empty() ? "" : parts.back());
+        ASSERT_EQ(name.EqualsExact(other), parts == otherParts);
+    }
 }
 
 TEST(QualifiedName, ComparesPartByPart)

@@ -1,0 +1,27 @@
+// How code that was written elsewhere is called, by the engine and by programs. What it sets for the thread, such as how numbers are
+// rounded, ends with the call. What it throws is the call's error, unless a setting lets it end the engine.
+#pragma once
+#include "config/Settings.h"
+#include "core/DebugStream.h"
+#include "core/MgErr.h"
+#include "platform/Tasks.h"
+
+struct EXT_CODE_HEADER;
+
+template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)
+{
+    const OutsideCall scope;
+    if (!mayCatch || !GetSetting("extFuncCatching"))
+        return call();
+    try {
+        return call();
+    } catch (...) {
+        DBG_REPORT(kDWarn, "an exception came out of external code");
+        return kExternalExceptionErr;
+    }
+}
+
+// Programs call the routines of a code-interface node by its own table. From now on that is such a call, too, until whoever wanted
+// it gives the node back. Nodes of one module share its table. The main loop alone calls these. kMemErr
+[[nodiscard]] MgErr GuardNode(EXT_CODE_HEADER* node);
+void UnguardNode(EXT_CODE_HEADER* node);
