@@ -323,6 +323,8 @@ static void ContinueWrite(NConnInfo& conn)
         if (!err)
             return;
     }
+    if (err && conn.talk)
+        conn.talk->next = {};  // it would come behind a gap
     EndOperation(conn.write, kNCWritten, err);
 }
 

@@ -7,6 +7,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IJQManager.h"
+#include "exec/systems/BackgroundExec.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkObj.h"
@@ -166,13 +167,31 @@ void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
+// The main thread is inside of a call that the unit makes: it ends with that, and goes afterwards. False: it isn't.
+static bool GoesLater(Gexon* unit, bool closes, int32_t mode)
+{
+    DataSpace* each = unit->m_execution.dataBlock;
+    while (each && !SetAside::IsAnyOf(each))
+        each = each->Header()->nextClone;
+    if (!each)
+        return false;
+    ContextResetDataSpace(each, 0);
+    closes ? unit->Close(mode) : PostPurgeKQ(unit, mode);
+    return true;
+}
+
 bool Gexon::Purge(int32_t first, int32_t second)
 {
+    constexpr int32_t kPurges = 1;
+    if (GoesLater(this, first, kPurges))
+        return false;
     return m_linkObj ? m_linkObj->Purge(first, second) : PhasedCloseDisconnectResetAndRemove(0);
 }
 
 bool Gexon::MarkAndPurge(int32_t first, int32_t second)
 {
+    if (GoesLater(this, first, 0))
+        return false;
     return m_linkObj ? m_linkObj->MarkAndPurge(first, second) : PhasedCloseDisconnectResetAndRemove(0);
 }
 

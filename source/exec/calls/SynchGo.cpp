@@ -53,6 +53,8 @@ public:
             m_inExec = SetInExec(1);
             m_setAside.emplace(m_running);
         }
+        if (m_running && !m_outer)
+            BeginRunInsideOfClump(context);
         context->subroutineCaller = nullptr;
         context->nested = nullptr;
         context->running = element;
@@ -74,6 +76,8 @@ public:
         m_context->nested = m_nested;
         m_context->synchronous = m_outer;
         m_context->filter = m_context->OnUISystem() && gExecFiltering ? m_filter : 0;
+        if (m_running && !m_outer)
+            EndRunInsideOfClump(m_context);
         GiveBackLife();
         std::atomic_thread_fence(std::memory_order_release);  // from here on the engine's end may free the context
         m_context->started = m_started;

@@ -6,6 +6,7 @@
 #include "core/times/Clock.h"
 #include "exec/calls/Callers.h"
 #include "exec/calls/ResetList.h"
+#include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESysImports.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
@@ -49,20 +50,30 @@ static void RunOnce(EContext* context)
     SetInExec(previous);
 }
 
-static bool IsOf(const DataSpace* dataSpace, const QElement* clump)
+// Of the clump's callers, too.
+template <class Test> static bool IsForAny(const QElement* clump, Test test)
 {
     const DSHeader* header = clump ? clump->dataSpace : nullptr;
-    while (header && header->owner != dataSpace)
+    while (header && !test(*header))
         header = GetCallerDS(header, nullptr);
     return header;
 }
 
+template <class Test> bool SetAside::Any(Test test)
+{
+    bool found = IsForAny(GetCurrentQElement(), test);
+    for (const SetAside* each = s_latest; each && !found; each = each->m_outer)
+        found = IsForAny(each->m_clump, test);
+    return found;
+}
+
 bool SetAside::IsAnyOf(const DataSpace* dataSpace)
 {
-    bool found = IsOf(dataSpace, GetCurrentQElement());
-    for (const SetAside* each = s_latest; each && !found; each = each->m_outer)
-        found = IsOf(dataSpace, each->m_clump);
-    return found;
+    return Any([=](const DSHeader& header) { return header.owner == dataSpace; });
+}
+bool SetAside::IsAnyIn(const JQContext* application)
+{
+    return Any([=](const DSHeader& header) { return ExecUnits().GetKQContext(header.unit) == application; });
 }
 
 // The main loop may be running inside a clump's call. That clump is not for this turn: its code hasn't returned.
@@ -94,8 +105,12 @@ static bool HasNothingToDo(const EContext* context)
 static EContext* RunOwn(int32_t important)
 {
     EContext* const context = GetCurrentECTX();
-    if (!context || !context->OnUISystem() || gInExec)
+    if (!context || !context->OnUISystem())
         return nullptr;
+    if (gInExec) {
+        (void)ProcessResetDataSpaces();  // what is stopped may be what the main thread has called
+        return nullptr;
+    }
     SetExecSlice(important);
     if (!HasNothingToDo(context))
         RunAroundNested(context);

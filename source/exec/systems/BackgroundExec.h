@@ -3,6 +3,8 @@
 #include "core/MgErr.h"
 
 class DataSpace;
+class JQContext;
+struct DSHeader;
 struct EContext;
 struct QElement;
 
@@ -21,10 +23,13 @@ public:
     SetAside(const SetAside&) = delete;
     SetAside& operator=(const SetAside&) = delete;
 
-    // Whether the data space, or what it calls, has such a clump: that ends only after whatever the start-up thread does now.
+    // Whether the data space, or one of the application, has such a clump, or what it calls. That ends only after whatever the start-up thread
+    // does now, and must not be taken apart before.
     static bool IsAnyOf(const DataSpace* dataSpace);
+    static bool IsAnyIn(const JQContext* application);
 
 private:
+    template <class Test> static bool Any(Test test);
     static inline const SetAside* s_latest = nullptr;
     const SetAside* const m_outer = s_latest;
     const QElement* const m_clump;  // null: none was

@@ -14,7 +14,7 @@ static int32_t Current(int32_t word)
     if (word == kParallel)
         return gFactDefaultsUsed ? kBuiltInRule : gNParallelExecs;
     const auto& system = gESystems[word].system;
-    return system ? int32_t(system->Contexts().size()) : 0;
+    return system ? int32_t(system->Contexts().size()) - system->standIns : 0;
 }
 
 // The parallel count's setting comes before those of the systems.

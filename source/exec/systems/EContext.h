@@ -31,6 +31,7 @@ struct alignas(64) EContext {
     int32_t occurrenceGroup = 0;
     void** information = nullptr;        // GetSetJQInfo's
     QElement* synchronous = nullptr;     // the loop ends when this one has finished
+    int32_t standIn = 0;                 // it runs only while so many threads of the system wait inside of clumps' calls
     Shared<int32_t> breakOutAll = 0;     // of a system's first context: every tick ends the slices of all its threads
     QElement* nested = nullptr;          // what the start-up thread ran when it entered a nested run
     int32_t task = 0;                    // of the thread
@@ -47,6 +48,7 @@ struct alignas(64) EContext {
     bool isIdle = false;
     bool isComing = false;               // it was woken, and hasn't looked into the queue yet
     bool ownsThread = false;             // the execution system created or registered it
+    bool isReplaced = false;             // while it waits inside of a clump's call another thread does what it would do
 
     ~EContext()
     {

@@ -26,10 +26,12 @@ struct alignas(64) PrEQ {
     QuadChar tag = kPrEQTag;
     uint32_t index = 0;
     void (*wakeHook)() = nullptr;        // the user-interface system's: calls the start-up thread
-    Lock<"run queue"> lock;              // of the queue and the next three
+    Lock<"run queue"> lock;              // of the queue and the next five
     EContext* idle = nullptr;            // threads that wait, the latest first: its data are still in the cache
     int32_t coming = 0;                  // threads that were woken for the queue, and haven't looked into it yet
     bool isUIAway = false;               // the start-up thread is outside the scheduler
+    Shared<int32_t> calling = 0;         // threads that run a unit for outside code, inside of a clump
+    int32_t standIns = 0;                // threads that were made for their time
     ExecQ queue;
 
     std::span<EContext* const> Contexts() const
@@ -73,6 +75,11 @@ MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above 
 [[nodiscard]] MgErr StartESystemThreads(int32_t index);          // kArgErr: no such system
 // More threads for a context's system, never fewer; 0 and below: the usual number.
 [[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* context, int32_t count);
+
+// Around a run that a clump waits for, of a unit that outside code has called there. The thread runs only what that needs: another one takes its
+// place. Else two such clumps on one thread could end in reverse order only.
+void BeginRunInsideOfClump(EContext* context);
+void EndRunInsideOfClump(EContext* context);
 
 // Threads from outside. GetEntryPointEC finds or makes the calling thread's context, and waits while all extra systems
 // are taken; null: no memory. The caller gives it back with ReleaseEntryPointEC when its call has returned.

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
+#include "core/threads/ThMutex.h"
 #include "exec/systems/ESystemTable.h"
 #include "exec/systems/ExecThreadLoop.h"
 #include <algorithm>
@@ -97,6 +98,65 @@ MgErr StartESystemThreads(int32_t index)
         if (MgErr err = StartThread(contexts[i], contexts[0], int32_t(i)))
             return err;
     return kNoErr;
+}
+
+// Under gExtraESystemRights. Without memory the thread that waits goes on with what it finds.
+static bool AddStandIn(PrEQ* system, const EContext* waiting)
+{
+    std::span<EContext* const> contexts = system->Contexts();
+    if (contexts.back()->standIn <= system->standIns) {  // else there was no thread for it the last time
+        if (CodeOf([&] { system->GrowTo(int32_t(contexts.size()) + 1, waiting->threadLevel); }) || system->Contexts().size() == contexts.size())
+            return false;
+        contexts = system->Contexts();
+        contexts.back()->standIn = system->standIns + 1;
+    }
+    if (StartThread(contexts.back(), contexts[0], int32_t(contexts.size()) - 1))
+        return false;
+    const std::lock_guard lock(system->lock);
+    system->standIns++;
+    return true;
+}
+
+static bool HasStandIns(const EContext* context) { return !context->OnUISystem() && context->systemClass != kExtraESystemClass; }
+
+// It is among those who wait, unless it rests.
+static EContext* RestingStandIn(const PrEQ* system, int32_t number)
+{
+    const auto contexts = system->Contexts();
+    const auto found = std::ranges::find_if(contexts, [=](const EContext* each) { return each->standIn == number && !each->isIdle; });
+    return found == contexts.end() ? nullptr : *found;
+}
+
+void BeginRunInsideOfClump(EContext* context)
+{
+    if (!HasStandIns(context))
+        return;
+    PrEQ* const system = context->system;
+    int32_t number;
+    EContext* resting;
+    {
+        const std::lock_guard lock(system->lock);
+        number = system->calling = system->calling + 1;
+        resting = RestingStandIn(system, number);
+        context->isReplaced = number <= system->standIns;
+    }
+    if (resting)
+        ThEventSignal(resting->event);
+    if (context->isReplaced)
+        return;
+    const ThMutexHolder rights(gExtraESystemRights);
+    while (number > system->standIns && AddStandIn(system, context)) {
+    }
+    context->isReplaced = number <= system->standIns;
+}
+
+void EndRunInsideOfClump(EContext* context)
+{
+    if (!HasStandIns(context))
+        return;
+    context->isReplaced = false;
+    const std::lock_guard lock(context->system->lock);
+    context->system->calling = context->system->calling - 1;
 }
 
 EContext* BindThreadToESystem(PrEQ* system, ThThread thread, bool ownsThread)

@@ -103,19 +103,28 @@ template <class Fits> static QElement* TakeHighest(ExecQ* queue, int32_t lowest,
 
 static constexpr auto kAny = [](const QElement*) { return true; };
 
-static auto AcceptedBy(uint32_t filter)
+const QElement* FirstUnprotected(const ExecQ* queue) { return queue->Top() ? queue->lists[queue->Top() - 1].head : nullptr; }
+
+bool WorksFor(const QElement* element, const QElement* run)
 {
-    return [filter](const QElement* element) {
-        return Component<IEditor>::Get().IsAcceptableFilterVal(element->dataSpace->filter, filter);
+    while (element && element != run)
+        element = element->index < kQECallee ? nullptr : __atomic_load_n(&element->dataSpace->entry.caller, __ATOMIC_ACQUIRE);
+    return element;
+}
+
+static auto AcceptedBy(uint32_t filter, const QElement* run)
+{
+    return [=](const QElement* element) {
+        return (!filter || Component<IEditor>::Get().IsAcceptableFilterVal(element->dataSpace->filter, filter)) && (!run || WorksFor(element, run));
     };
 }
 
 void EnQUnprotected(ExecQ* queue, QElement* element) { Append(queue, element, LevelOf(queue, element)); }
 QElement* DeqUnprotected(ExecQ* queue) { return TakeHighest(queue, 0, kAny); }
 
-QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter)
+QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run)
 {
-    return filter ? TakeHighest(queue, 0, AcceptedBy(filter)) : DeqUnprotected(queue);
+    return filter || run ? TakeHighest(queue, 0, AcceptedBy(filter, run)) : DeqUnprotected(queue);
 }
 
 int32_t RemQUnprotected(ExecQ* queue, QElement* element)
@@ -133,12 +142,12 @@ int32_t RemQUnprotected(ExecQ* queue, QElement* element)
 }
 
 // An element gives way to those of its own level and above, and goes behind the ones that wait there already.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter)
+QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter, const QElement* run)
 {
     const bool lowest = std::exchange(element->lowestOnce, 0);
     // Not capped as for queuing: an element above all levels never gives way.
     const int32_t level = lowest ? 0 : element->dataSpace->lookupPriority;
-    QElement* next = filter ? TakeHighest(queue, level, AcceptedBy(filter)) : TakeHighest(queue, level, kAny);
+    QElement* next = filter || run ? TakeHighest(queue, level, AcceptedBy(filter, run)) : TakeHighest(queue, level, kAny);
     if (!next)
         return filter && queue->count ? element : nullptr;
     Append(queue, element, filter ? LevelOf(queue, element) : level);

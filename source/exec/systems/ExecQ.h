@@ -36,10 +36,13 @@ void DisposeExecQ(ExecQ* queue);
 // For whoever holds the queue's lock, or owns the queue alone. An element's level is its data space's priority.
 void EnQUnprotected(ExecQ* queue, QElement* element);
 QElement* DeqUnprotected(ExecQ* queue);                      // null: empty
-QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter);   // the first that the filter accepts; 0: as above
+// The first that the filter accepts, and that works for the element of a synchronous run; 0 and null: as above.
+QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run = nullptr);
 int32_t RemQUnprotected(ExecQ* queue, QElement* element);    // 1: it was there
+const QElement* FirstUnprotected(const ExecQ* queue);        // which stays there; null: empty
+bool WorksFor(const QElement* element, const QElement* run);  // whoever has called a unit waits while any of its elements is queued
 // Takes what should run instead of a yielding element, and puts that one in. Null, or the element itself: it runs on.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter);
+QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter, const QElement* run = nullptr);
 
 // Run queues. These take the queue's lock, and any thread may call them.
 void EnqESystemRunQ(PrEQ* system, QElement* element);        // and wakes a thread
@@ -51,6 +54,7 @@ void SignalESystemThreads(PrEQ* system, int32_t all);        // one that waits, 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
 QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context);
 QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context);  // what to run next
+bool HasToRest(const EContext* context);  // the thread has stood in for one that is back
 // Hands the element that only the context's thread would take to the others, too. Threads that sleep or wait for an
 // event do so by themselves; before other long waits, call it.
 void ReleaseReadyElement(EContext* context);

@@ -194,6 +194,10 @@ void ThreadLoop::FireOccurrences(QElement*& element)
 // What runs instead of the element, which may be itself.
 QElement* ThreadLoop::GiveWay(QElement* element)
 {
+    if (HasToRest(m_context) && m_context->system->queue.Top()) {
+        Requeue(element);
+        return nullptr;
+    }
     const bool asksAgain = element->state == kQESubroutineBusy;
     if (asksAgain)
         ThSleep(kBusyRetryMs);

@@ -199,7 +199,7 @@ MgErr SpecifyNumOfThreadsForExecSystem(EContext* context, int32_t count)
 {
     const MgErr err = CodeOf([&] {
         ThMutexHolder lock(gExtraESystemRights);
-        context->system->GrowTo(count > 0 ? count : gDefNParallelExecs, context->threadLevel);
+        context->system->GrowTo((count > 0 ? count : gDefNParallelExecs) + context->system->standIns, context->threadLevel);
     });
     return err ? err : StartESystemThreads(context->index);
 }

@@ -11,8 +11,8 @@
 // Threads that wait. Each queued element wakes one, which then looks into the queue at least once: so nothing stays
 // there while a thread is idle. All of this under the lock.
 //
-// One that runs a unit for outside code, inside of a clump, is woken last, and leaves others what they are woken for. Else that clump
-// could end only after what the thread has taken on meanwhile.
+// One that runs a unit for outside code, inside of a clump, is woken last, and takes only what that unit needs, if another has taken its place.
+// Else that clump could end only after what the thread has taken on meanwhile.
 
 static void JoinIdle(PrEQ* system, EContext* context)
 {
@@ -23,11 +23,22 @@ static void JoinIdle(PrEQ* system, EContext* context)
     context->isIdle = true;
 }
 
-static EContext* TakeIdle(PrEQ* system)
+bool HasToRest(const EContext* context) { return !context->synchronous && context->standIn > context->system->calling; }
+
+static bool MayRun(const EContext* context, const QElement* element)
 {
-    EContext* context = system->idle;
+    return !element || (!HasToRest(context) && (!context->isReplaced || WorksFor(element, context->synchronous)));
+}
+
+// Null stands for no element: any will do.
+static EContext* TakeIdle(PrEQ* system, const QElement* element)
+{
+    EContext** link = &system->idle;
+    while (*link && !MayRun(*link, element))
+        link = &(*link)->nextIdle;
+    EContext* const context = *link;
     if (context) {
-        system->idle = context->nextIdle;
+        *link = context->nextIdle;
         context->isIdle = false;
         context->isComing = !context->synchronous;
         system->coming += context->isComing;
@@ -35,7 +46,12 @@ static EContext* TakeIdle(PrEQ* system)
     return context;
 }
 
-static bool LeavesToOthers(const PrEQ* system, const EContext* context) { return context->synchronous && system->queue.count <= system->coming; }
+static bool LeavesToOthers(const PrEQ* system, const EContext* context)
+{
+    return HasToRest(context) || (context->synchronous && !context->isReplaced && system->queue.count <= system->coming);
+}
+
+static const QElement* OwnRun(const EContext* context) { return context->isReplaced ? context->synchronous : nullptr; }
 
 // What wakes a thread for another reason leaves it in the list.
 static void LeaveIdle(PrEQ* system, EContext* context)
@@ -66,7 +82,7 @@ void SignalESystemThreads(PrEQ* system, int32_t all)
         return;
     }
     system->lock.lock();
-    EContext* idle = TakeIdle(system);
+    EContext* idle = TakeIdle(system, FirstUnprotected(&system->queue));
     system->lock.unlock();
     Wake(idle);
 }
@@ -77,7 +93,7 @@ void ExecSignalProc(void* arg)
     if (system->wakeHook)
         system->wakeHook();
     system->lock.lock();
-    EContext* idle = TakeIdle(system);
+    EContext* idle = TakeIdle(system, nullptr);
     if (!idle)
         system->queue.top = system->queue.top | ExecQ::kAttention;
     system->lock.unlock();
@@ -99,7 +115,7 @@ void EnqESystemRunQ(PrEQ* system, QElement* element)
     TellObservers(&IExecutionObserver::EnqueuedElement, element);
     system->lock.lock();
     EnQUnprotected(&system->queue, element);
-    EContext* idle = TakeIdle(system);
+    EContext* idle = TakeIdle(system, element);
     const bool callHook = system->wakeHook && (idle || system->isUIAway) && !ThIsStartUpThread();  // that looks before it waits
     system->lock.unlock();
     if (callHook)
@@ -135,7 +151,7 @@ static void SendOther(PrEQ* system, EContext* context)
     LeaveIdle(system, context);
     const bool wasComing = std::exchange(context->isComing, false);
     system->coming -= wasComing;
-    EContext* const other = wasComing && system->queue.Top() ? TakeIdle(system) : nullptr;
+    EContext* const other = wasComing && system->queue.Top() ? TakeIdle(system, FirstUnprotected(&system->queue)) : nullptr;
     system->lock.unlock();
     Wake(other);
 }
@@ -150,13 +166,13 @@ QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
         LeaveIdle(system, context);
         system->coming -= std::exchange(context->isComing, false);
         const bool alive = context->alive;
-        QElement* element = alive && !LeavesToOthers(system, context) ? DeqExecQFiltered(&system->queue, filter) : nullptr;
+        QElement* element = alive && !LeavesToOthers(system, context) ? DeqExecQFiltered(&system->queue, filter, OwnRun(context)) : nullptr;
         const bool mustWait = alive && !element && wait;
         // Nobody is told of what has occurred since this thread looked last: it isn't idle yet.
         const bool occurred = system->queue.top & ExecQ::kAttention;
-        if (mustWait && !occurred)
+        if (mustWait && !occurred && !HasToRest(context))
             JoinIdle(system, context);
-        EContext* heir = !alive && system->queue.Top() ? TakeIdle(system) : nullptr;
+        EContext* heir = (!alive || HasToRest(context)) && system->queue.Top() ? TakeIdle(system, FirstUnprotected(&system->queue)) : nullptr;
         system->lock.unlock();
         Wake(heir);
         if (!mustWait)
@@ -175,7 +191,7 @@ QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context)
     if (!system->queue.Top())
         return element;
     std::lock_guard lock(system->lock);
-    QElement* next = LeavesToOthers(system, context) ? nullptr : RequeueAndDeq(&system->queue, element, context->filter);
+    QElement* next = LeavesToOthers(system, context) ? nullptr : RequeueAndDeq(&system->queue, element, context->filter, OwnRun(context));
     return next ? next : element;
 }
 

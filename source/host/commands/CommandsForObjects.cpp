@@ -9,6 +9,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/NestedCall.h"
+#include "exec/systems/BackgroundExec.h"
 #include "host/commands/HostCommand.h"
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -109,7 +110,9 @@ static void CloseAll(const std::vector<LinkObjWatcher>& objects)
             LetGoOfClients(unit);
         }
     for (const LinkObjWatcher& watcher : objects)
-        if (watcher.Get() && watcher.Get()->InheritsFrom(DownLoadableLinkObj::kType))
+        if (Gexon* const unit = watcher.Get() && watcher.Get()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(watcher.Get()) : nullptr)
+            unit->MarkAndPurge(0, 1);
+        else if (watcher.Get() && watcher.Get()->InheritsFrom(DownLoadableLinkObj::kType))
             watcher.Get()->MarkAndPurge(0, 1);
 }
 
@@ -175,6 +178,9 @@ static void RemoveAll(RTConnection& connection, const RTAnswer& answer)
     AnswerHost(connection, answer);
 }
 
+// The main thread may be in the middle of calling or running one of them.
+static bool IsInsideOfAny(JQContext* context) { return (StopAll(context) && Component<INestedCalls>::Get().IsInside()) || SetAside::IsAnyIn(context); }
+
 namespace {
 
 struct PostedRemoval {
@@ -184,24 +190,33 @@ struct PostedRemoval {
 
 }  // namespace
 
-// The main thread may be in the middle of calling or closing one of them: all go when that is over.
+// All go when that is over. It may also have begun since the host asked for it.
+static MgErr RemoveLater(std::unique_ptr<PostedRemoval> removal, bool isInside)
+{
+    const PostedProc remove = [](void* argument, void*, void*, void*) {
+        std::unique_ptr<PostedRemoval> removal(static_cast<PostedRemoval*>(argument));
+        const std::shared_ptr<RTConnection> connection = removal->connection;
+        const RTAnswer answer = removal->answer;
+        if (!JQContext::IsValidContext(connection->Context()) || !IsInsideOfAny(connection->Context()))
+            RemoveAll(*connection, answer);
+        else if (RemoveLater(std::move(removal), true))
+            DBG_REPORT(kDWarn, "units stay that a host cleans up: no memory");
+    };
+    const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = remove, .args = {removal.get()}, .disturbs = isInside ? Disturbs::kCalls : Disturbs::kEvents});
+    if (!err)
+        (void)removal.release();
+    return err;
+}
+
 static void CleanUp(HostCommand& command)
 {
     const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.Header().sequence};
-    const bool isCalling = StopAll(command.Context()) && Component<INestedCalls>::Get().IsInside();
-    if (!isCalling && Component<IJQMain>::Get().WIsAtRootLevel()) {
+    const bool isInside = IsInsideOfAny(command.Context());
+    if (!isInside && Component<IJQMain>::Get().WIsAtRootLevel())
         RemoveAll(command.Connection(), answer);
-        (void)command.AnswerLater();  // it has been answered
-        return;
-    }
-    const PostedProc remove = [](void* argument, void*, void*, void*) {
-        const std::unique_ptr<PostedRemoval> removal(static_cast<PostedRemoval*>(argument));
-        RemoveAll(*removal->connection, removal->answer);
-    };
-    auto removal = std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer);
-    OrThrow(Component<IJQMain>::Get().WPostUserProc({.proc = remove, .args = {removal.get()}, .disturbs = isCalling ? Disturbs::kCalls : Disturbs::kEvents}));
-    removal.release();
-    (void)command.AnswerLater();
+    else
+        OrThrow(RemoveLater(std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer), isInside));
+    (void)command.AnswerLater();  // it has been answered, or will be
 }
 
 static void ReportHierarchy(HostCommand& command)

@@ -225,7 +225,7 @@ void VForgetCleanup(void (*proc)(void*), void* argument)
 
 // -- Calls that may last
 
-bool VIsBeingReset(const QElement* clump) { return __atomic_load_n(&clump->isBeingStopped, __ATOMIC_RELAXED) == 1; }
+bool VIsBeingReset(const QElement* clump) { return IsStopped(*clump); }
 
 VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_element(record ? GetCurrentQElement() : nullptr)
 {

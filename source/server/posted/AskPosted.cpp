@@ -2,6 +2,7 @@
 #include "components/IJQMain.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "exec/systems/QElement.h"
@@ -66,6 +67,7 @@ static void EndWait(AsyncRef* ref, AppRefCore* app)
         record->proc = nullptr;
     if (!app->IsThisApp())
         return AddAsyncRef(ref);
+    const AutoRelease<AsyncRef> taken(ref);  // from its list
     ref->UserCancel();
     if (!record)
         return;

@@ -4,6 +4,7 @@
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/LettingGo.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
@@ -38,9 +39,12 @@ public:
     [[nodiscard]] MgErr WaitToRelease();
 
 private:
-    static void HasEnded(void* self) { static_cast<ThisAppKQMethAsyncRef*>(self)->End(kNoErr); }
-    static void WasReset(void* self) { static_cast<ThisAppKQMethAsyncRef*>(self)->End(kStoppedErr); }
+    // Each of these has a reference, and so has the list: one may be running while somebody cancels the wait.
+    using Held = AutoRelease<ThisAppKQMethAsyncRef>;
+    static void HasEnded(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kNoErr); }
+    static void WasReset(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kStoppedErr); }
     static void ReleaseAtEnd(void* self);
+    bool SetCleanup(CleanupProc proc, int32_t mode);
     void End(MgErr result);
     void ForgetCleanups();
 
@@ -60,15 +64,25 @@ void ThisAppKQMethAsyncRef::TakeRelease(bool removesOther)
     m_disposeKQRef = true;
 }
 
+bool ThisAppKQMethAsyncRef::SetCleanup(CleanupProc proc, int32_t mode)
+{
+    AddRef();
+    const bool isSet = RTSetCleanupProcForKey(m_unit, proc, this, mode);
+    if (!isSet)
+        Release();
+    return isSet;
+}
+
 void ThisAppKQMethAsyncRef::ForgetCleanups()
 {
-    (void)RTSetCleanupProcForKey(m_unit, HasEnded, this, kCleanupRemove);  // one of them is running
-    (void)RTSetCleanupProcForKey(m_unit, WasReset, this, kCleanupRemove);
+    for (const CleanupProc proc : {HasEnded, WasReset})
+        if (RTSetCleanupProcForKey(m_unit, proc, this, kCleanupRemove))  // else it is running
+            Release();
 }
 
 MgErr ThisAppKQMethAsyncRef::WaitForEnd()
 {
-    if (!RTSetCleanupProcForKey(m_unit, HasEnded, this, kCleanupOnIdle) || !RTSetCleanupProcForKey(m_unit, WasReset, this, kCleanupOnReset)) {
+    if (!SetCleanup(HasEnded, kCleanupOnIdle) || !SetCleanup(WasReset, kCleanupOnReset)) {
         ForgetCleanups();
         return kMemErr;
     }
@@ -88,14 +102,14 @@ void ThisAppKQMethAsyncRef::ReleaseAtEnd(void* self)
         PostAutoRelease(run->m_ref);
 }
 
-// Once: whoever cancelled it has taken it from the list, and deletes it.
+// Once: whoever cancelled it has taken it from the list.
 void ThisAppKQMethAsyncRef::End(MgErr result)
 {
     ForgetCleanups();
     ClearStarted(m_ref);
     if (RemoveAsyncRef(apro, this))
         return;
-    const std::unique_ptr<ThisAppKQMethAsyncRef> self(this);
+    const Held listed(this);
     Finish(result, result ? GetServerText(kKQWasResetText) : std::string(), nullptr);
     if (m_disposeKQRef && KQRefIsARefNum(m_ref))
         PostAutoRelease(m_ref);
@@ -105,7 +119,7 @@ void ThisAppKQMethAsyncRef::UserCancel()
 {
     cbak = nullptr;
     ForgetCleanups();
-    (void)RemoveAsyncRef(apro, this);  // it may have ended just now
+    const Held listed(RemoveAsyncRef(apro, this) ? nullptr : this);  // it may have ended just now
     KQRef* const record = ResolveKQRef(m_ref);
     if (!record)
         return;

@@ -31,11 +31,12 @@ namespace {
 class BusyMainThread : public OutsideCode {
 protected:
     BusyMainThread() : OutsideCode("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nRT_FPProtocol.Port=0\n"
-                                   "AutoLaunchApps=/c/second.ini\n") {}
+                                   "AutoLaunchApps=\"/c/second.ini;/c/third.ini\"\n") {}
 
     void SetUp() override
     {
         std::ofstream(RootFolder() + "/c/second.ini") << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\n";
+        std::ofstream(RootFolder() + "/c/third.ini") << "[jqrt]\nurl=Third\nRT_FPProtocol.Port=0\n";
         OutsideCode::SetUp();
         gJQReady = 2;
         TSAllowIncomingConnections();
@@ -62,10 +63,10 @@ protected:
         "reviews", "runbyref", "salts", "sends", "shared", "shares", "stalls", "steps", "stuck", "sum", "sumthrice", "sumtwice", "supervises",
         "talk", "tallies", "tally", "times", "tour", "triples", "watched",
     };
-    Gexon* Load(const std::string& name)
+    Gexon* Load(const std::string& name, JQContext* application = GetMyComputerJQContext())
     {
         MgErr err = kNoErr;
-        Gexon* const unit = LoadUnitAt("/c/" + name, GetMyComputerJQContext(), &err);
+        Gexon* const unit = LoadUnitAt("/c/" + name, application, &err);
         EXPECT_TRUE(unit) << name << ", err " << err;
         return unit;
     }
@@ -248,6 +249,12 @@ void CloseAsHost(TalkingHost* host, const std::string& name)
     (void)host->HearUntil(kOpPingAck);
 }
 
+void CleanUpAsHost(TalkingHost* host)
+{
+    host->Tell(kOpCleanUpTestSet, "");
+    (void)host->HearUntil(kOpCleanedUpTestSet);
+}
+
 void BusyMainThread::Play(Sequence& sequence)
 {
     std::string names[5];
@@ -300,7 +307,14 @@ void BusyMainThread::Play(Sequence& sequence)
             if (isBuilt)
                 CallThroughLibrary(library, index);
         }; break;
-        case kHostCloses: hostsThread.Do([=, &host] { CloseAsHost(&*host, name); }); continue;
+        case kHostCloses:
+            if (sequence.OneIn(5)) {
+                sequence.Note("no, he closes all");
+                hostsThread.Do([&] { CleanUpAsHost(&*host); });
+            } else {
+                hostsThread.Do([=, &host] { CloseAsHost(&*host, name); });
+            }
+            continue;
         case kSteps: break;
         }
         const bool isCall = step == kCall || step == kCallElsewhere || step == kCallLibrary;
@@ -314,6 +328,10 @@ void BusyMainThread::Play(Sequence& sequence)
             work();
         if (sequence.OneIn(3))
             RunIdleStep(true);
+    }
+    if (sequence.OneIn(2)) {
+        sequence.Note("both hosts clean up");
+        hostsThread.Do([&] { CleanUpAsHost(&*host), CleanUpAsHost(&*silent); });
     }
     RunUntil([&] { return hostsThread.IsIdle() && std::ranges::all_of(outside, &Worker::IsIdle); });
     host.reset();
@@ -337,7 +355,7 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     if (!SoakTime())
         GTEST_SKIP() << "for long runs (FQ_SOAK)";
     enum { kFile, kCount, kError };
-    Gexon* const consults = Load("consults.kq");
+    Gexon* const consults = Load("consults.kq", GetMyComputerJQContext()->FindSibling(PText("Third")));  // where no host comes
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/naps.kq"));
     Set(consults, kFile, file.Get());
     ASSERT_EQ(ContextRunKQ(consults, 0, 0, 0), kNoErr);

@@ -10,6 +10,8 @@
 #include "engine/support/UnitArchive.h"
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/ESystem.h"
+#include "host/TalkingHost.h"
+#include "host/connection/RTProtocol.h"
 #include "loading/LoadProgress.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/Members.h"
@@ -17,7 +19,6 @@
 #include "server/running/RunKQMethod.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
-#include <ranges>
 
 namespace {
 
@@ -375,9 +376,6 @@ namespace {
 
 class LibraryInEvents : public WaitsInEvents {
 protected:
-    // A thread for each program: who shares one with a program that was called later ends after that.
-    LibraryInEvents() : WaitsInEvents("ParallelExecutions=8\n") {}
-
     void SetUp() override
     {
         WaitsInEvents::SetUp();
@@ -415,7 +413,7 @@ TEST_F(LibraryInEvents, IsCalledThere)
     });
 }
 
-// It may be the fourth call, for which another instance has to be made.
+// It may be the fourth call, for which another instance has to be made. There are more calls than threads, and each ends by itself.
 TEST_F(LibraryInEvents, HasCallersThatAreStopped)
 {
     OpenLibrary();
@@ -426,7 +424,7 @@ TEST_F(LibraryInEvents, HasCallersThatAreStopped)
     for (Gexon* const program : programs)
         Start(program);
     LookAway();
-    for (Gexon* const program : programs | std::views::reverse) {  // two on one thread end in this order only
+    for (Gexon* const program : programs) {
         InAnEvent([=] { Stop(program); });
         RemoveUnit(program);
     }
@@ -466,6 +464,36 @@ TEST_F(LibraryInEvents, EndsWithTheProgramThatAnEventInItStops)
             EXPECT_TRUE(isRunning);
         }
         RemoveUnit(program);
+    }
+}
+
+// The program is on the main thread's stack, and nobody may take it apart there.
+TEST_F(LibraryInEvents, EndsWithTheProgramThatAHostRemoves)
+{
+    OpenLibrary();
+    static volatile int32_t isRunning;
+    for (const bool cleansUp : {true, false}) {
+        isRunning = 0;
+        Gexon* const program = Program("", "RunEndlessly", const_cast<int32_t*>(&isRunning));
+        program->m_prefExecSystem = kUISystem;
+        std::atomic<bool> isOver = false;
+        const EngineThread person([&] {
+            constexpr uint32_t kChannel = 7;
+            TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            while (!isRunning)
+                ThSleep(1);
+            if (cleansUp) {
+                host.Tell(kOpCleanUpTestSet, "");
+                (void)host.HearUntil(kOpCleanedUpTestSet);
+            } else {
+                host.Tell(kOpAttach, Counted(Counted("outside.kq")), kChannel);
+                host.Tell(kOpCloseInstrument, "", kChannel, host.HearUntil(kOpAttachAck).targetChannel);
+            }
+            isOver = true;
+        });
+        Start(program);
+        RunUntil([&] { return isOver && !RunningEngine::Find("/c/outside.kq"); });
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // or the next one is refused
     }
 }
 

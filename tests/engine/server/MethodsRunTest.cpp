@@ -170,8 +170,10 @@ TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
     ASSERT_EQ(KQRefDoMethod(ref, GetMyComputerJQContext(), kRun, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), m_text, &run, nullptr), kInProgressErr);
     AdvanceClock(kMonth);
     EXPECT_TRUE(IsActive(endless));
+    const uint32_t request = run->GetCookie();
     EXPECT_EQ(KillJQObjAsyncRef(run), kNoErr);
     RunUntil([=] { return !IsActive(endless); });
+    EXPECT_FALSE(AsyncRef::FindByCookie(request)) << "nothing is left of it";
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
