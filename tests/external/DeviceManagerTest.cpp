@@ -64,6 +64,7 @@ class DeviceManager : public testing::Test {
 protected:
     void Start(const std::string& settings = "")
     {
+        gDriver = {};
         m_services = std::make_unique<SettingsServices>(settings);
         ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
         ASSERT_EQ(DeviceManagerService()->Init(), kNoErr);
