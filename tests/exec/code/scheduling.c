@@ -79,3 +79,11 @@ ResumePoint WaitInSubroutine(struct QElement* element)
     RT_ROUTINE(98, 3)(element);
     return 0;
 }
+
+void RT_ROUTINE(98, 4)(struct QElement*);
+ResumePoint CallOutsideTwice(struct QElement* element)
+{
+    RT_ROUTINE(98, 4)(element);
+    DATA->ended = 1;
+    return 0;
+}

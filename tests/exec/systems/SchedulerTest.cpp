@@ -30,10 +30,31 @@ void WaitForValue(volatile int* value)
 
 void EnterSubroutineOf(QElement* caller) { caller->context->subroutineCaller = caller; }
 
-const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue),
-                               AsRTRoutine(EnterSubroutineOf)};
+struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
 
-class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 4> {
+// Two calls of outside code in a row. What is queued in between has to run during the second one.
+std::deque<ClumpSpace<Data, 1>>* gMeanwhile;
+void CallOutsideTwice(QElement* caller)
+{
+    EContext* const context = caller->context;
+    const auto isOneIdle = [context] {
+        const std::lock_guard lock(context->system->lock);
+        return context->system->idle != nullptr;
+    };
+    BeginRunInsideOfClump(context);
+    EnQRunQ(&gMeanwhile->front().clumps[0]);
+    WaitUntil([=] { return gMeanwhile->front().data.steps && isOneIdle(); });
+    EndRunInsideOfClump(context);
+    EnQRunQ(&gMeanwhile->back().clumps[0]);
+    BeginRunInsideOfClump(context);
+    WaitForValue(&gMeanwhile->back().data.steps);
+    EndRunInsideOfClump(context);
+}
+
+const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue),
+                               AsRTRoutine(EnterSubroutineOf), AsRTRoutine(CallOutsideTwice)};
+
+class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 5> {
 public:
     using CallbackModule_T::CallbackModule_T;
     static constexpr const char* M_name = "SchedulerCallbacks";
@@ -45,8 +66,6 @@ CodeBlock SchedulingCode()
     RegisterCallbackModule(&module);
     return CodeBlock::Load(CODE_BLOCKS "/scheduling.code");
 }
-
-struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
 
 class Scheduler : public testing::Test {
 protected:
@@ -158,6 +177,20 @@ TEST_F(OneThread, ForgetsASubroutineThatWaits)
     EnQRunQ(&calling.clumps[0]);
     EnQRunQ(&other.clumps[0]);
     WaitUntil([&] { return ExecBreakOutRoutine(), other.data.turns >= 3 && calling.data.turns >= 3; });
+    Stop();
+}
+
+TEST_F(OneThread, IsReplacedWhileItIsInOutsideCode)
+{
+    const TimeLimit limit;
+    ClumpSpace<Data, 1> calling;
+    std::deque<ClumpSpace<Data, 1>> meanwhile;
+    for (int32_t i = 0; i < 2; i++)
+        SetAll(meanwhile.emplace_back(), "Note");
+    gMeanwhile = &meanwhile;
+    SetAll(calling, "CallOutsideTwice");
+    EnQRunQ(&calling.clumps[0]);
+    WaitForValue(&calling.data.ended);
     Stop();
 }
 
