@@ -48,9 +48,9 @@ static MgErr FlattenText(LStrHandle* string, LStrHandle text, const Endianizer* 
     if (const MgErr err = DSSetHandleSizeOrNewHandle(string, 2 * kLStrHeader + length))
         return err;
     LStr* const flat = **string;
-    flat->cnt = kLStrHeader + length;
+    MoveBlock(LHStrBuf(text), flat->str + kLStrHeader, length);  // first: the text may be the one that is written
     order->Write(length, flat->str);
-    MoveBlock(LHStrBuf(text), flat->str + kLStrHeader, length);
+    flat->cnt = kLStrHeader + length;
     return kNoErr;
 }
 

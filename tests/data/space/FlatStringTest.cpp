@@ -65,6 +65,13 @@ TEST_F(FlatStringTest, WritesAndReadsBackWithAndWithoutSizes)
     }
 }
 
+TEST_F(FlatStringTest, WritesATextOverItself)
+{
+    LText text("abcdef");
+    EXPECT_EQ(FlattenInLStrCore(&text.h, Type(kText), &text.h, kFlatDataVersion, 0, GetNonSwappingEndianizer()), kNoErr);
+    EXPECT_EQ(text.Str(), std::string("\0\0\0\6abcdef", 10));
+}
+
 TEST_F(FlatStringTest, GivesAMatrixWithoutSizesOneRow)
 {
     EXPECT_EQ(Flatten(kMatrix, kTwoByOne, 0), "0000000A0000000B");

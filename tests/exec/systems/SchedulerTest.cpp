@@ -28,9 +28,12 @@ void WaitForValue(volatile int* value)
     WaitUntil([=] { return *value; });
 }
 
-const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue)};
+void EnterSubroutineOf(QElement* caller) { caller->context->subroutineCaller = caller; }
 
-class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 3> {
+const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue),
+                               AsRTRoutine(EnterSubroutineOf)};
+
+class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 4> {
 public:
     using CallbackModule_T::CallbackModule_T;
     static constexpr const char* M_name = "SchedulerCallbacks";
@@ -141,6 +144,21 @@ TEST_F(Scheduler, EndlessClumpsTakeTurns)
     Stop();
     for (auto& space : spaces)
         EXPECT_NEAR(space.data.turns, spaces.back().data.turns, 1);
+}
+
+// Else what it runs next would keep it for ever, as a subroutine does.
+TEST_F(OneThread, ForgetsASubroutineThatWaits)
+{
+    const TimeLimit limit;
+    ClumpSpace<Data, 2> calling;
+    ClumpSpace<Data, 1> other;
+    SetAll(calling, "Endless");
+    SetAll(other, "Endless");
+    calling.clumps[0].resumePoint = Code("WaitInSubroutine");
+    EnQRunQ(&calling.clumps[0]);
+    EnQRunQ(&other.clumps[0]);
+    WaitUntil([&] { return ExecBreakOutRoutine(), other.data.turns >= 3 && calling.data.turns >= 3; });
+    Stop();
 }
 
 TEST_F(OneThread, AHigherPriorityGetsInAndALowerOneWaits)

@@ -196,6 +196,7 @@ TEST(ScanNode, StartsAtTheOffset)
 
 TEST(ScanNode, ReadsPathsAndTimes)
 {
+    const TimeZone zone(kUTC);
     ASSERT_EQ(PathRef::Init(), kNoErr);
     TimeMgrInit();
     Outputs outputs("pTff");
@@ -209,6 +210,7 @@ TEST(ScanNode, ReadsPathsAndTimes)
 
 TEST(ScanNode, ReadsOnBehindZones)
 {
+    const TimeZone zone(kUTC);
     TimeMgrInit();
     for (const char* text : {"2003-12-31 12:00 CET 5 x", "2003-12-31 12:00 +0330 5 x", "2003-12-31 12:00 ### 5 x"}) {
         Outputs outputs("Td");
