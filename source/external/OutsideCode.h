@@ -8,13 +8,17 @@
 
 struct EXT_CODE_HEADER;
 
+// What call throws comes out of this call, also through code that was loaded without a word about its frames.
+extern "C" int32_t CallKeepingRegisters(int32_t (*call)(void*), void* argument);
+
 template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)
 {
     const OutsideCall scope;
+    const auto enter = [](void* wanted) -> int32_t { return (*static_cast<Call*>(wanted))(); };
     if (!mayCatch || !GetSetting("extFuncCatching"))
-        return call();
+        return CallKeepingRegisters(enter, &call);
     try {
-        return call();
+        return CallKeepingRegisters(enter, &call);
     } catch (...) {
         DBG_REPORT(kDWarn, "an exception came out of external code");
         return kExternalExceptionErr;

@@ -44,17 +44,29 @@ PathRef PathRedirection::Redirect(const PathRef& path) const
     return path;
 }
 
-static std::optional<PathRedirection> ReadOwnRedirection()
+static std::optional<PathRedirection> gRedirection;
+static bool gIsRead;
+
+static void ReadOwnRedirection()
 {
     int32_t isOn = 0;
     (void)CfgGetDefault(kCfgBool, "enableFileRedirection", &isOn);
     PathRef folder;
     Path applicationFolder = &folder;
-    return isOn && !FAppPath(&applicationFolder) ? std::optional<PathRedirection>(folder) : std::nullopt;
+    if (isOn && !FAppPath(&applicationFolder))
+        gRedirection.emplace(folder);
+    gIsRead = true;
+}
+
+void EndRedirection()
+{
+    gRedirection.reset();
+    gIsRead = false;
 }
 
 PathRef RedirectPath(const PathRef& path)
 {
-    static const std::optional<PathRedirection> redirection = ReadOwnRedirection();
-    return redirection ? redirection->Redirect(path) : path;
+    if (!gIsRead)
+        ReadOwnRedirection();
+    return gRedirection ? gRedirection->Redirect(path) : path;
 }

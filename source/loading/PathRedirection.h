@@ -19,3 +19,4 @@ private:
 // With those of this application, which are read once. Without the setting "enableFileRedirection", paths stay as they are.
 // Main thread.
 PathRef RedirectPath(const PathRef& path);
+void EndRedirection();

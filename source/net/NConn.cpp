@@ -109,17 +109,24 @@ void NoteSeen(uint32_t cookie)
     gHasSeen = true;
 }
 
-bool NCHasSeen() { return gHasSeen; }
+bool NCHasSeen() { return gHasSeen || NCOthersAreDue(); }
+
+static bool TakeSeen()
+{
+    const bool any = NCHasSeen();
+    gHasSeen = false;
+    return any;
+}
 
 void NCServeSeen()
 {
-    if (std::exchange(gHasSeen, false))
+    if (TakeSeen())
         HandleNews();
 }
 
 void NCPutOffSeen()
 {
-    if (std::exchange(gHasSeen, false))
+    if (TakeSeen())
         Occur(gPoll);
 }
 

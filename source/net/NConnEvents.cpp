@@ -113,11 +113,16 @@ static constinit RunningCallback* gRunning = nullptr;  // under gNCRights
 static constinit std::atomic<uint32_t> gCallbacksEnded = 0;
 static constinit thread_local bool tRunsCallback = false;
 
+// A callback of the main loop may run a loop of its own, which has to call the others.
+static constinit std::atomic<bool> gOthersAreDue = false;
+bool NCOthersAreDue() { return gOthersAreDue.load(std::memory_order_relaxed); }
+
 // Until its CallbackEnd. The compiler would see no more than a pointer to somebody's local variable.
 [[gnu::noinline]] static void NoteRunning(RunningCallback* running) { running->next = std::exchange(gRunning, running); }
 
 static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running, Operation over)
 {
+    Operation due;
     ThMutexHolder lock(gNCRights);
     KeepSpare(std::move(over));
     for (NCParamBlock** link = &gFirstPending; NCParamBlock* const one = *link; link = &one->next) {
@@ -128,9 +133,12 @@ static Operation TakeCallback(bool onlyMonitorThread, RunningCallback* running, 
             NoteRunning(running);
         if (!one->next)
             gPendingEnd = link;
-        return TakeFirst(link);
+        due = TakeFirst(link);
+        break;
     }
-    return nullptr;
+    if (!onlyMonitorThread)
+        gOthersAreDue.store(gFirstPending, std::memory_order_relaxed);
+    return due;
 }
 
 struct CallbackEnd {

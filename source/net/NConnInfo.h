@@ -160,6 +160,7 @@ void IgnoreForMain(uint32_t conn);
 void NoteSeen(uint32_t conn);  // it can read, as the main loop's wait has seen
 
 void NCProcessCallbacks(bool onlyMonitorThread);
+bool NCOthersAreDue();  // while one runs
 // Until no other thread runs one on the monitor's behalf. A callback that closes a connection itself doesn't wait, nor does a reset: the
 // callback may want the data space that it has locked, and its clump goes on only afterwards.
 void AwaitCallbacksOf(uint32_t conn);

@@ -16,9 +16,10 @@ struct MutexWords {
             std::atomic_thread_fence(std::memory_order_acquire);  // far cheaper than an acquiring exchange
             return true;
         }
-        const bool isOwn = self && (owner & ~1u) == self;
-        depth += isOwn;
-        return isOwn;
+        if (!self || (owner & ~1u) != self)
+            return false;
+        depth++;  // only its owner may even write what was there
+        return true;
     }
     bool GiveAtOnce()
     {

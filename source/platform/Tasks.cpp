@@ -430,7 +430,8 @@ void UsePlainLocale()
     uselocale(plain);
 }
 
-OutsideCall::OutsideCall() : m_locale(uselocale(LC_GLOBAL_LOCALE)) { fegetenv(&m_floats); }
+// What programs have divided by zero before would else end the process as soon as a library wants such divisions to do so.
+OutsideCall::OutsideCall() : m_locale(uselocale(LC_GLOBAL_LOCALE)) { feholdexcept(&m_floats); }
 OutsideCall::~OutsideCall()
 {
     fesetenv(&m_floats);

@@ -8,7 +8,9 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
+#include "core/MGAppInterface.h"
 #include "core/threads/Lock.h"
+#include "files/resources/ResourceManager.h"
 #include "net/AccessLists.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
@@ -30,9 +32,16 @@ struct Listener {
     uint16_t port;
 };
 
+// The last start of a server that doesn't run.
+struct FailedStart {
+    const JQContext* context;
+    MgErr err;
+};
+
 }  // namespace
 
 static constinit std::vector<Listener> gListeners;
+static constinit std::vector<FailedStart> gFailedStarts;
 static constinit bool gTSIncommingConnsAllowed = false;
 
 void TSAllowIncomingConnections() { gTSIncommingConnsAllowed = true; }
@@ -243,6 +252,20 @@ static void AnnounceServer(LStrHandle name, uint16_t port)
 
 // -- On and off
 
+// Without memory it is only off.
+static void SetLastError(const JQContext* context, MgErr err)
+{
+    std::erase_if(gFailedStarts, [=](const FailedStart& one) { return one.context == context; });
+    if (err)
+        (void)CodeOf([=] { gFailedStarts.push_back({context, err}); });
+}
+
+static MgErr LastError(const JQContext* context)
+{
+    const auto found = std::ranges::find(gFailedStarts, context, &FailedStart::context);
+    return found == gFailedStarts.end() ? kNoErr : found->err;
+}
+
 // At the port of the settings. Where it has listened before, it does so until then: a port that is taken leaves everything as it was.
 static MgErr TurnOn(JQContext* context, const Listener* former)
 {
@@ -262,6 +285,7 @@ static MgErr TurnOn(JQContext* context, const Listener* former)
         context->Registration() = {true, port};
         AnnounceServer(context->GetConfigLStrOrDefault(), port);
     }
+    SetLastError(context, formerSocket ? kNoErr : err);  // there it goes on
     return err;
 }
 
@@ -301,6 +325,25 @@ MgErr TSRestartServer(JQContext* context)
     return FindListener(context) ? TSSetServerStatus(context, true) : kNoErr;
 }
 
+static void PutStatusText(PStr text, int32_t entry, int32_t value)
+{
+    constexpr int32_t kStatusTexts = 30060;
+    uint8_t format[256] = {};
+    if (gMGApp)
+        (void)RGetIndString(gMGApp->GetJQRsrcFileRefNum(), format, kStatusTexts, entry);  // empty after an error
+    PPrintfp(text, format, value);
+}
+
+bool TSGetServerStatusText(const JQContext* context, PStr text)
+{
+    constexpr int32_t kListens = 1, kHasFailed = 2, kIsOff = 3;
+    const Listener* const running = FindListener(context);
+    const MgErr err = LastError(context);
+    if (text)
+        PutStatusText(text, running ? kListens : err ? kHasFailed : kIsOff, running ? running->port : err);
+    return running;
+}
+
 void TSShutdownServer(JQContext* context)
 {
     if (context)
@@ -308,6 +351,7 @@ void TSShutdownServer(JQContext* context)
     else
         for (ContextListIter contexts; JQContext* const each = contexts.GetContext(); contexts.NextContext())
             (void)TSSetServerStatus(each, false);
+    std::erase_if(gFailedStarts, [=](const FailedStart& one) { return !context || one.context == context; });  // it may be closing
     TSCloseAllServerConns(context);
 }
 
@@ -367,6 +411,7 @@ void TSUninit()
     TheAnnouncements().SetEnding(true);
     for (ContextListIter contexts; JQContext* const context = contexts.GetContext(); contexts.NextContext())
         (void)TSSetServerStatus(context, false);
+    gFailedStarts.clear();
     DisposeConnections();
     CloseServerLog();
 }

@@ -15,6 +15,8 @@ bool TSAllowsIncomingConnections();
 MgErr TSSetServerStatus(JQContext* context, bool on);
 MgErr TSRestartServer(JQContext* context);  // after a change of its port, if it runs. kArgErr: no context
 void TSShutdownServer(JQContext* context);  // says goodbye to its clients; null: of all contexts
+// Whether it listens. The text, which may be null, tells people where, or why not.
+bool TSGetServerStatusText(const JQContext* context, PStr text);
 
 IRemoteCallServer* GetRemoteCallServer();
 IServer* GetServerNames();  // for the contexts, whose services get other names

@@ -2,6 +2,7 @@
 #include "core/memory/MemoryManager.h"
 #include "external/ExtCode.h"
 #include "external/ExtCodeRules.h"
+#include "external/OutsideCode.h"
 #include "external/Installed.h"
 #include "external/ReadObject.h"
 #include "support/DebugLines.h"
@@ -10,8 +11,15 @@
 #include "support/Texts.h"
 #include <algorithm>
 #include <random>
+#include <stdexcept>
 
-extern "C" int TestAdd(int a, int b) { return a + b; }
+static bool gAddThrows;
+extern "C" int TestAdd(int a, int b)
+{
+    if (gAddThrows)
+        throw std::runtime_error("node");
+    return a + b;
+}
 
 namespace {
 
@@ -43,6 +51,22 @@ TEST(PrepExternalCode, LinksAnObject)
         EXPECT_FALSE(std::filesystem::exists(RootFolder() + "/c/tmp/code"));
     }
     ReleaseExternalCode(nullptr);
+}
+
+TEST(GuardNode, EndsWhatCodeInMemoryThrows)
+{
+    EXT_CODE_HEADER* header;
+    ASSERT_EQ(Prepare(ReadObject("node.o"), &header), kNoErr);
+    ASSERT_EQ(GuardNode(header), kNoErr);
+    const auto main = reinterpret_cast<int (*)(int)>(header->entry);
+    for (int i = 0; i < 3; i++) {
+        gAddThrows = true;
+        EXPECT_EQ(main(0), kExternalExceptionErr) << i;
+        gAddThrows = false;
+        EXPECT_GT(main(0), 0) << i;
+    }
+    UnguardNode(header);
+    ReleaseExternalCode(header);
 }
 
 TEST(PrepExternalCode, TakesMuchData)

@@ -8,6 +8,7 @@
 #include "support/Texts.h"
 #include <atomic>
 #include <memory>
+#include <stdexcept>
 
 // What the driver of tests/external/objects/driver.c does.
 static struct {
@@ -17,6 +18,7 @@ static struct {
     int32_t prodsNeeded = 3;
     MgErr openResult = kNoErr;
     int16_t closeResult = 0;
+    bool throws = false;
 } gDriver;
 
 static void Note(const char* call, int32_t number) { gDriver.calls.push_back(call + std::to_string(number)); }
@@ -30,6 +32,8 @@ extern "C" int32_t TestOpen(DevRef, int32_t unit)
 extern "C" void TestPrime(DevParamBlock* block)
 {
     Note("prime ", block->request);
+    if (gDriver.throws)
+        throw std::runtime_error("driver");
     if (block->request == kDevAbort) {
         for (DevParamBlock* working : gDriver.working)
             working->result = 99;
@@ -64,6 +68,7 @@ class DeviceManager : public testing::Test {
 protected:
     void Start(const std::string& settings = "")
     {
+        gDriver = {};
         m_services = std::make_unique<SettingsServices>(settings);
         ASSERT_EQ(OccurrenceManagerService()->Init(), kNoErr);
         ASSERT_EQ(DeviceManagerService()->Init(), kNoErr);
@@ -117,6 +122,21 @@ TEST_F(DeviceManager, SharesDevicesAndDrivers)
     EXPECT_EQ(DevClose(two), kDriverErr);
     EXPECT_EQ(DevClose(two), kDeviceNotOpenErr);
     EXPECT_EQ(TakeCalls(), (Calls{"close 1", "prime 2", "close 2"}));
+}
+
+TEST_F(DeviceManager, GivesAnErrorWhenADriverThrows)
+{
+    Start();
+    DevRef device = Open("Serial", 1);
+    TakeCalls();
+    gDriver.throws = true;
+    DevParamBlock block;
+    for (int32_t i = 0; i < 3; i++)
+        EXPECT_EQ(DevWrtRd(device, &block, 1, 0, 0), kExternalExceptionErr) << i;
+    gDriver.throws = false;
+    EXPECT_EQ(DevWrtRd(device, &block, 1, 0, 0), kNoErr);
+    EXPECT_EQ(block.unit, 1);
+    EXPECT_EQ(DevClose(device), kNoErr);
 }
 
 TEST_F(DeviceManager, WorksOnARequestUntilItIsFinished)

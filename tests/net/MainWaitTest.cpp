@@ -3,6 +3,7 @@
 #include "NetFixture.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
+#include "support/TimeLimit.h"
 #include <atomic>
 
 namespace {
@@ -21,6 +22,12 @@ protected:
     {
         int32_t count = 1;
         return NCReadTimed(m_server, &m_byte, &count, -1, Note, 5, kReadAll);
+    }
+    static void RunOneTurn()
+    {
+        NCWaitForMain(1, HasOccurrences);
+        ProcessThreadOccurrences();
+        NCServeSeen();
     }
     void WaitForRead()
     {
@@ -65,6 +72,32 @@ TEST_F(MainWait, LeavesWhatHasComeToItsCaller)
     NCWaitForMain(kNever, HasOccurrences);
     NCLeaveToMonitor();
     EXPECT_EQ(Next().refcon, 5u);
+}
+
+// Something has come for two at once, and what the first one is told takes a loop of its own, which waits for the other.
+TEST_F(MainWait, ServesOthersWhileOneWaits)
+{
+    const TimeLimit limit;
+    const NCCallback waitForBoth = [](NCEvt* event, uint32_t conn) {
+        Note(event, conn);
+        while (s_events.size() < 2)
+            RunOneTurn();
+    };
+    uint32_t client = 0, server = 0;
+    Pair(&client, &server);
+    NCWaitForMain(0, HasNoWork);
+    char byte = 0;
+    for (const uint32_t conn : {m_server, server}) {
+        int32_t count = 1;
+        ASSERT_EQ(NCReadTimed(conn, &byte, &count, -1, waitForBoth, 5, kReadAll), kInProgressErr);
+    }
+    Send(m_client, "x");
+    Send(client, "x");
+    while (s_events.empty())
+        RunOneTurn();
+    EXPECT_EQ(s_events.size(), 2u);
+    NCClose(client);
+    NCClose(server);
 }
 
 TEST_F(MainWait, LearnsOfReadsThatOthersStartMeanwhile)

@@ -1,13 +1,14 @@
 #include "platform/Clock.h"
 #include "platform/Semaphores.h"
 #include "platform/Tasks.h"
+#include "support/HeldClock.h"
 #include <atomic>
 #include <gtest/gtest.h>
 #include <thread>
 
 TEST(Clock, AllClocksMoveTogetherWhenHeld)
 {
-    HoldClock(true);
+    const HeldClock held;
     uint32_t ticks = tickGet();
     uint64_t stamp = fqTimestamp64();
     target::TimeSpec before, after;

@@ -60,6 +60,13 @@ TEST_F(KQProperties, FlagsChangeAloneAndHoldsCountOnce)
     EXPECT_EQ(Write(kAutoError, uint8_t(0)), kNoErr);
     EXPECT_EQ(m_unit->m_persistFlags1.GetBits(), before);
 
+    constexpr uint32_t kPanelOnlyForCalls = 613;
+    EXPECT_EQ(Write(kPanelOnlyForCalls, uint8_t(1)), kNoErr);
+    EXPECT_EQ(m_unit->m_persistFlags1.GetBits(), before | 0x8040);
+    EXPECT_EQ(Write(kPanelOnlyForCalls, uint8_t(0)), kNoErr);
+    EXPECT_EQ(m_unit->m_persistFlags1.GetBits(), before);
+    Read<uint8_t>(kPanelOnlyForCalls, kNotSupportedErr);
+
     const int32_t holds = m_unit->m_holdCount;
     EXPECT_EQ(Write(kKept, uint8_t(0)) | Write(kKept, uint8_t(1)) | Write(kKept, uint8_t(1)), kNoErr);
     EXPECT_EQ(m_unit->m_holdCount, holds + 1);

@@ -75,6 +75,7 @@ struct PackedFile {
         EXPECT_EQ(RGet(file, type, 0, &data), kNoErr);
         const std::string bytes(reinterpret_cast<const char*>(*data), DSGetHandleSize(data));
         EXPECT_EQ(RRemove(data, file), kNoErr);
+        DSDisposeHandle(data);
         return bytes;
     }
     static void AddResource(int32_t file, QuadChar type, int32_t id, const std::string& bytes)

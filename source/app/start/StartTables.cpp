@@ -36,6 +36,7 @@
 #include "app/start/Watching.h"
 #include "app/texts/ErrorFolders.h"
 #include "app/texts/ResourceService.h"
+#include "app/texts/StatusLog.h"
 #include "config/CPUInformation.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigCoreTypes.h"
@@ -81,6 +82,7 @@
 #include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
+#include "loading/PathRedirection.h"
 #include "loading/containers/ArchiveComponent.h"
 #include "server/AccessSettings.h"
 #include "net/AccessLists.h"
@@ -254,6 +256,7 @@ std::vector<StartStep> SupportSteps()
         ServiceStep(ResourceManagerService()),
         ServiceStep(ConfigUITypesService()),
         {"memory settings", ReadMemorySettings},
+        {"status log", [] { return kNoErr; }, EndStatusLog},  // its path goes before the paths do
         {"time manager", TimeMgrInit, nullptr, kGoOn},
         ServiceStep(DBGService(), kGoOn),
         {"start-up thread", [] { return ThInitStartUpThread(), kNoErr; }},
@@ -407,7 +410,7 @@ std::vector<StartStep> AppSteps()
         {"reference objects", InitRefObjects, DisposeAllRefObjs},
         {"application facts", ReadAppFacts},
         {"compression level", InitZCompressLevel, nullptr, kGoOn},
-        {"path settings", ReadPathSettings, nullptr, kGoOn},
+        {"path settings", ReadPathSettings, EndRedirection, kGoOn},
         {"standard folders", InitStandardFolders, DisposeStandardFolders},  // some settings name a folder in them
         {"named folders", jqNamedPathRefs::Register, nullptr, kGoOn},
         {"settings", StartSettings, StopSettings},

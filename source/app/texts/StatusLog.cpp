@@ -37,17 +37,26 @@ static void KeepFormerLog(const PathRef& log)
         DBG_REPORT(kDPrintf, "The status log of the last run stays in its file, error " << err);
 }
 
+// Settled by the first line of a run.
+static std::optional<PathRef> gLog;
+static std::optional<bool> gWritesLog;
+
+void EndStatusLog()
+{
+    gLog.reset();
+    gWritesLog.reset();
+}
+
 static void Write(std::string_view line)
 {
-    static std::optional<PathRef> log;
-    if (!log) {
+    if (!gLog) {
         const PathRef path = LogPath();
         KeepFormerLog(path);
-        log = path;
+        gLog = path;
     }
     File file = nullptr;
-    if (FMOpen(&file, &*log, kFMReadWrite, kFMDenyNone))
-        OrThrow(FCreateAlways(&file, &*log, 0666, kFMReadWrite, kFMDenyNone, nullptr));
+    if (FMOpen(&file, &*gLog, kFMReadWrite, kFMDenyNone))
+        OrThrow(FCreateAlways(&file, &*gLog, 0666, kFMReadWrite, kFMDenyNone, nullptr));
     MgErr err = FMSeek(file, 0, kFMFromEnd);
     if (!err)
         err = FMWrite(file, int32_t(line.size()), nullptr, line.data());
@@ -57,11 +66,11 @@ static void Write(std::string_view line)
 
 void RecordStatusPrintf(const char* format, ...)
 {
-    static const bool writes = [] {
+    if (!gWritesLog) {
         int32_t value = 1;
         (void)CfgGetDefault(kCfgBool, "writeToStatusLogFile", &value);
-        return value != 0;
-    }();
+        gWritesLog = value != 0;
+    }
     const DispensableMemory memory;  // a log is worth no failure
     char line[1001];
     va_list args;
@@ -71,7 +80,7 @@ void RecordStatusPrintf(const char* format, ...)
     line[length] = 0;
     DBG_REPORT(kDPrintf, line);
     line[length] = '\n';
-    if (writes)
+    if (*gWritesLog)
         (void)CodeOf([&] { Write({line, size_t(length) + 1}); });
 }
 

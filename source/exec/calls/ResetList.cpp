@@ -282,6 +282,8 @@ static bool LetElementsEnd(DSHeader* header)
         done = done && !element.isBeingStopped;
         if (element.state < kQESuspended || element.state > kQESuspendedForNotice)
             return;
+        if (element.state != kQESuspended && !element.isBeingStopped)
+            return;  // the next call has begun, and waits for its panel: that would let it go on a second time
         element.state = kQEIdle;
         if (element.context)
             EnqESystemRunQ(element.context->system, &element);

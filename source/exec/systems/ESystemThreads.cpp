@@ -119,12 +119,12 @@ static bool AddStandIn(PrEQ* system, const EContext* waiting)
 
 static bool HasStandIns(const EContext* context) { return !context->OnUISystem() && context->systemClass != kExtraESystemClass; }
 
-// It is among those who wait, unless it rests.
+// The one that may run again. Null: it is among those who wait, and nothing has been queued since it had to rest.
 static EContext* RestingStandIn(const PrEQ* system, int32_t number)
 {
     const auto contexts = system->Contexts();
-    const auto found = std::ranges::find_if(contexts, [=](const EContext* each) { return each->standIn == number && !each->isIdle; });
-    return found == contexts.end() ? nullptr : *found;
+    const auto found = std::ranges::find(contexts, number, &EContext::standIn);
+    return found == contexts.end() || ((*found)->isIdle && !system->queue.Top()) ? nullptr : *found;
 }
 
 void BeginRunInsideOfClump(EContext* context)

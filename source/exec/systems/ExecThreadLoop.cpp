@@ -73,6 +73,7 @@ inline QElement* ThreadLoop::TakeReady()
     }
     ready->context = m_context;
     m_context->running = ready;
+    m_context->subroutineCaller = nullptr;  // the one before may be in a subroutine that waits
     if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
         SwitchObserved(ready);
     return ready;

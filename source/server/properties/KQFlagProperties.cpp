@@ -78,6 +78,7 @@ std::span<const KQProperty> KQFlagProperties()
         {600, "Flag 600", GetBoolTD, Read<kKQProperty600>, Write<kKQProperty600>},
         {611, "Flag 611", GetBoolTD, Read<kKQProperty611>, Write<kKQProperty611>},
         {612, "System unit", GetBoolTD, Read<kKQSystem>, Write<kKQSystem>},
+        {613, "Shows its panel only while it is called", GetBoolTD, kNoService, WritePanelFlag<kKQProperty522 | kKQProperty523>},
         {619, "Flag 619", GetBoolTD, Read<kKQProperty619>, kElsewhere},
         {620, "Flag 620", GetBoolTD, Read<kKQProperty620>, kElsewhere},
         {621, "Probes after nodes", GetBoolTD, Read<kKQAfterProbesOn>, WriteAfterProbes},

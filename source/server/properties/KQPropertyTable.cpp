@@ -10,8 +10,10 @@
 #include "linker/rename/RenameUnit.h"
 #include "server/NetworkServers.h"
 #include "server/ThisApp.h"
+#include "types/catalogue/Recipe.h"
 #include "units/CallerCalleeIter.h"
 #include "units/CodeProfile.h"
+#include <array>
 
 [[noreturn]] static void Fail(MgErr err) { throw JQExcept(err, nullptr, _fileName_, __LINE__); }
 
@@ -116,6 +118,15 @@ static bool IsListedByItsLibrary(const Gexon& unit, const std::string& name)
 {
     auto* const library = static_cast<JQLibrary*>(unit.m_library);
     return library && library->FindKQItem(LinkIdentity::LinkIdentityRenamed(unit.m_identity, NameInLibrary(library->Identity().GetName(), name)));
+}
+
+static CATALOGUE_TD(GetLibraryEntryTD, Cluster(nullptr, U16("Listed"), U16(), U16()))
+
+// A clone has no entry of its own.
+static void LibraryEntry(KQRef&, Gexon& unit, ValueCell value)
+{
+    const Gexon& original = *unit.GetOriginal();
+    value.As<std::array<uint16_t, 3>>() = {IsListedByItsLibrary(original, original.m_identity.SimpleName())};
 }
 
 // By the library that it refers to. Only where programs are written can that list other units: one that left it, or came, against the
@@ -249,6 +260,7 @@ std::span<const KQProperty> KQInfoProperties()
         {655, "Code setting 4", GetuB, CodeGenField<4>, kElsewhere},
         {657, "Number 657", GetuB, ZeroByte, kNowhere},
         {658, "Number 658", GetuB, ZeroByte, kNowhere},
+        {659, "Entry in its library", GetLibraryEntryTD, LibraryEntry, kNowhere},
         {660, "Code setting 5", GetuB, CodeGenField<5>, kElsewhere},
         {664, "Changes of the document", GetuQ, [](Ref, Unit unit, Cell value) { value.As<uint64_t>() = unit.m_docMods; }, kNowhere},
         {667, "Code setting 6", GetuB, CodeGenField<6>, kElsewhere},

@@ -118,6 +118,7 @@ TEST(MemorySoak, LeavesNoHandleBehind)
         EXPECT_EQ(line.severity, kDPrintf) << line.text;
     EXPECT_EQ(MemoryManagerService()->Uninit(), kNoErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDPrintf, "Recovered 0 Handles for 0 bytes."}}));
+    EXPECT_EQ(MemoryManagerService()->Init(), kNoErr);
 }
 
 }  // namespace

@@ -31,6 +31,7 @@
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <deque>
 #include <fstream>
@@ -1033,6 +1034,20 @@ TEST_F(UnitsOfLibraries, StayInThem)
         EXPECT_FALSE(unit->IsBad());
     }
     EXPECT_EQ(KQRefRelease(ref), kNoErr);  // and with it the unit
+}
+
+TEST_F(UnitsOfLibraries, SayWhetherTheirLibraryListsThem)
+{
+    constexpr uint32_t kEntryInLibrary = 659;
+    Place("sum.kq");
+    using Entry = std::array<uint16_t, 3>;
+    for (const auto& [file, expected] : {std::pair("/c/flow.kq", Entry{1, 0, 0}), {"/c/sum.kq", Entry{0, 0, 0}}}) {
+        const uint32_t ref = OpenAt(file);
+        Entry entry{9, 9, 9};
+        EXPECT_EQ(KQRefGetAttribute(ref, kEntryInLibrary, &entry, PropMethOptions(PropMethOptions::kLocalCaller)), kNoErr);
+        EXPECT_EQ(entry, expected) << file;
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    }
 }
 
 enum SharedTerminal : int32_t { kSharedRounds, kSharedTotal, kSharedError };

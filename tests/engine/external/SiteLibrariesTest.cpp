@@ -148,9 +148,11 @@ TEST_F(SiteLibraries, ProgramsCalculateAsBefore)
     Call("RoundUp", 3);
     EXPECT_EQ(Result(), 0);
     EXPECT_EQ(Get<double>(m_unit, kQuotient), 1. / 3);
-    Call("TrapDivisions", 0);
-    EXPECT_EQ(Result(), 0);
-    EXPECT_EQ(Get<double>(m_unit, kQuotient), INFINITY);
+    for (int32_t i = 0; i < 10; i++) {  // programs have divided by zero on each thread before
+        Call("TrapDivisions", 0);
+        EXPECT_EQ(Result(), 0);
+        EXPECT_EQ(Get<double>(m_unit, kQuotient), INFINITY);
+    }
 }
 
 // A decimal comma, in the form in which the target's C library keeps its locales.

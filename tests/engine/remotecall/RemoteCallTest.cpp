@@ -19,6 +19,7 @@
 #include "server/members/Members.h"
 #include "support/ClassFiles.h"
 #include "support/EngineThread.h"
+#include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -663,6 +664,30 @@ TEST_F(RemoteCall, ClientsMoveTheServer)
         close(taken);
         EXPECT_TRUE(Open("/c/sum.kq", TDR()));
     });
+}
+
+TEST_F(RemoteCall, TheServerTellsPeopleWhereItListens)
+{
+    InstallTexts();
+    JQContext* const context = GetMyComputerJQContext();
+    const auto expectStatus = [&](bool listens, const std::string& expected) {
+        uint8_t text[256] = {};
+        EXPECT_EQ(TSGetServerStatusText(context, text), listens);
+        EXPECT_EQ(StdStringFromPStr(text), expected);
+    };
+    expectStatus(true, "Listening on port " + std::to_string(GetRemoteCallServer()->ListeningPort(context)));
+    EXPECT_EQ(TSSetServerStatus(context, false), kNoErr);
+    expectStatus(false, "Not listening");
+    context->Config().tcpPort = 70000;
+    EXPECT_EQ(TSSetServerStatus(context, true), 8);
+    expectStatus(false, "Not listening, error 8");
+    context->Config().tcpPort = 0;
+    EXPECT_EQ(TSSetServerStatus(context, true), kNoErr);
+    context->Config().tcpPort = 70000;
+    EXPECT_EQ(TSSetServerStatus(context, true), 8);
+    EXPECT_TRUE(TSGetServerStatusText(context, nullptr)) << "it stays where it was";
+    EXPECT_EQ(TSSetServerStatus(context, false), kNoErr);
+    expectStatus(false, "Not listening");
 }
 
 TEST_F(RemoteCall, TargetsAreReadAndTakeCommands)

@@ -241,6 +241,7 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2158, 3, parameters, local, m_text, nullptr, nullptr), kNoErr);
     EXPECT_EQ(version, 0x12008000u);
     EXPECT_EQ(TextOf(text), "12.0");
+    DSDisposeHandle(text);
     file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2388, 3, parameters, local, m_text, nullptr, nullptr), kNotFoundErr);
     EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2019, 0, nullptr, local, m_text, nullptr, nullptr), kNoErr) << "no host is there";

@@ -145,6 +145,7 @@ TEST_F(WebServer, AnswersAtOnceWhileItStarts)
     EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(write(gate[1], "12", 2), 2);
     RunUntil([] { return Calls() == "start stop end start "; });
+    unsetenv("WEB_SERVER_GATE");  // or no later one would start any more
     close(gate[0]);
     close(gate[1]);
 }

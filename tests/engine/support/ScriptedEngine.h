@@ -68,7 +68,6 @@ protected:
     {
         m_engine.Stop();
         StartedEngine::TearDown();
-        ReleaseDbgInfoSettings(&gDbgInfoSettings);  // the log writes until the program's end; the next engine opens its own
     }
 
 private:

@@ -2,8 +2,10 @@
 #pragma once
 #include "app/interfaces/JQMGAppInterface.h"
 #include "app/start/StartUp.h"
+#include "app/events/MainLoop.h"
 #include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
+#include "diagnostics/DebugTools.h"
 #include <gtest/gtest.h>
 
 class StartedEngine : public testing::Test {
@@ -14,7 +16,8 @@ protected:
     {
         ASSERT_EQ(m_core.Start(), 0) << m_core.FailedStep();
         ASSERT_EQ(m_support.Start(), 0) << m_support.FailedStep();
-        gAppInitialized = 1;  // events wait until then
+        MainLoop_Default::Inst()->CancelStop();  // an engine that was stopped in this process before stays so until the next start
+        gAppInitialized = 1;                     // events wait until then
         for (WEvent endOfLaunch; WGetNextEvent(&endOfLaunch);) {
         }
     }
@@ -24,6 +27,7 @@ protected:
         gAppInitialized = 0;
         m_support.Stop();
         m_core.Stop();
+        ReleaseDbgInfoSettings(&gDbgInfoSettings);  // the log writes until the program's end; the next engine opens its own
     }
 
 private:

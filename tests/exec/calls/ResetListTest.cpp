@@ -31,6 +31,19 @@ TEST_F(Reset, MarksTheElementsOfARunUntilAllHaveEnded)
     EXPECT_FALSE(IsResetInProgress());
 }
 
+// The run that it ended is over, and the next one already waits for its panel: whoever shows that lets it go on.
+TEST_F(Reset, LeavesTheNextRunToItsPanel)
+{
+    m_header->entry.caller = &m_header->goElement;
+    EXPECT_EQ(CodeResetMsg(m_unit.dataSpace, &m_header->goElement), m_header);
+    QElement& callee = m_header->entry.callee;
+    m_header->goElement.isBeingStopped = callee.isBeingStopped = m_header->clumps[0].isBeingStopped = 0;
+    callee.state = kQESuspendedForPanel;
+    EXPECT_EQ(ProcessResetDataSpaces(), 1);
+    EXPECT_EQ(callee.state, kQESuspendedForPanel);
+    EXPECT_EQ(RemESystemRunQ(GetCurrentECTX()->system, &callee), 0);
+}
+
 TEST_F(Reset, TakesAWaitingCallerOffTheQueue)
 {
     TestKQ callerUnit;

@@ -70,3 +70,20 @@ ResumePoint WaitForNext(struct QElement* element)
     DATA->ended = 1;
     return 0;
 }
+
+/* Makes the next clump ready, and calls a subroutine that waits for the main thread before it returns. */
+void RT_ROUTINE(98, 3)(struct QElement*);
+ResumePoint WaitInSubroutine(struct QElement* element)
+{
+    CondSchedClmp(element + 1, -1, 1, 0, element);
+    RT_ROUTINE(98, 3)(element);
+    return 0;
+}
+
+void RT_ROUTINE(98, 4)(struct QElement*);
+ResumePoint CallOutsideTwice(struct QElement* element)
+{
+    RT_ROUTINE(98, 4)(element);
+    DATA->ended = 1;
+    return 0;
+}

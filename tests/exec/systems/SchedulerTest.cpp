@@ -28,9 +28,33 @@ void WaitForValue(volatile int* value)
     WaitUntil([=] { return *value; });
 }
 
-const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue)};
+void EnterSubroutineOf(QElement* caller) { caller->context->subroutineCaller = caller; }
 
-class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 3> {
+struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
+
+// Two calls of outside code in a row. What is queued in between has to run during the second one.
+std::deque<ClumpSpace<Data, 1>>* gMeanwhile;
+void CallOutsideTwice(QElement* caller)
+{
+    EContext* const context = caller->context;
+    const auto isOneIdle = [context] {
+        const std::lock_guard lock(context->system->lock);
+        return context->system->idle != nullptr;
+    };
+    BeginRunInsideOfClump(context);
+    EnQRunQ(&gMeanwhile->front().clumps[0]);
+    WaitUntil([=] { return gMeanwhile->front().data.steps && isOneIdle(); });
+    EndRunInsideOfClump(context);
+    EnQRunQ(&gMeanwhile->back().clumps[0]);
+    BeginRunInsideOfClump(context);
+    WaitForValue(&gMeanwhile->back().data.steps);
+    EndRunInsideOfClump(context);
+}
+
+const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue),
+                               AsRTRoutine(EnterSubroutineOf), AsRTRoutine(CallOutsideTwice)};
+
+class SchedulerCallbacks : public gencode::CallbackModule_T<SchedulerCallbacks, 98, 5> {
 public:
     using CallbackModule_T::CallbackModule_T;
     static constexpr const char* M_name = "SchedulerCallbacks";
@@ -42,8 +66,6 @@ CodeBlock SchedulingCode()
     RegisterCallbackModule(&module);
     return CodeBlock::Load(CODE_BLOCKS "/scheduling.code");
 }
-
-struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
 
 class Scheduler : public testing::Test {
 protected:
@@ -141,6 +163,35 @@ TEST_F(Scheduler, EndlessClumpsTakeTurns)
     Stop();
     for (auto& space : spaces)
         EXPECT_NEAR(space.data.turns, spaces.back().data.turns, 1);
+}
+
+// Else what it runs next would keep it for ever, as a subroutine does.
+TEST_F(OneThread, ForgetsASubroutineThatWaits)
+{
+    const TimeLimit limit;
+    ClumpSpace<Data, 2> calling;
+    ClumpSpace<Data, 1> other;
+    SetAll(calling, "Endless");
+    SetAll(other, "Endless");
+    calling.clumps[0].resumePoint = Code("WaitInSubroutine");
+    EnQRunQ(&calling.clumps[0]);
+    EnQRunQ(&other.clumps[0]);
+    WaitUntil([&] { return ExecBreakOutRoutine(), other.data.turns >= 3 && calling.data.turns >= 3; });
+    Stop();
+}
+
+TEST_F(OneThread, IsReplacedWhileItIsInOutsideCode)
+{
+    const TimeLimit limit;
+    ClumpSpace<Data, 1> calling;
+    std::deque<ClumpSpace<Data, 1>> meanwhile;
+    for (int32_t i = 0; i < 2; i++)
+        SetAll(meanwhile.emplace_back(), "Note");
+    gMeanwhile = &meanwhile;
+    SetAll(calling, "CallOutsideTwice");
+    EnQRunQ(&calling.clumps[0]);
+    WaitForValue(&calling.data.ended);
+    Stop();
 }
 
 TEST_F(OneThread, AHigherPriorityGetsInAndALowerOneWaits)

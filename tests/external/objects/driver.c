@@ -1,4 +1,6 @@
 /* A driver that leaves its work to the test. */
+#include "AllRegisters.h"
+
 struct Block;
 int TestOpen(void* device, int unit);
 void TestPrime(struct Block* block);
@@ -6,7 +8,12 @@ int TestProd(int unit);
 short TestClose(int unit);
 
 static int Open(void* device, int unit) { return TestOpen(device, unit); }
-static void Prime(struct Block* block) { TestPrime(block); }
+static void Prime(struct Block* block)
+{
+    USE_ALL_REGISTERS();
+    TestPrime(block);
+    USE_ALL_REGISTERS();
+}
 static int Prod(int unit) { return TestProd(unit); }
 static short Close(int unit) { return TestClose(unit); }
 

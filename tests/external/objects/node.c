@@ -1,5 +1,7 @@
 /* A code-interface node of an old version, with a main routine and everything that has to be linked: constants,
    variables with and without a value, a common one, tables of addresses, near calls and far ones. */
+#include "AllRegisters.h"
+
 typedef struct {
     int words[3], version, rest[10];
 } Header;
@@ -18,5 +20,7 @@ static int __attribute__((noinline)) Count(void) { return gCounter += gZeroed[99
 int JQSBMain(int text)
 {
     gCommon += Count();
-    return TestAdd(gCommon, strlen(kTexts[text]));
+    const int sum = TestAdd(gCommon, strlen(kTexts[text]));
+    USE_ALL_REGISTERS();
+    return sum;
 }

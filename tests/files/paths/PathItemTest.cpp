@@ -181,6 +181,7 @@ TEST(PathLayerStop, IsSilentWhenNothingIsLeft)
 {
     (void)Unix("/a/b").RegisterNamedPath("somewhere");
     EXPECT_EQ(ReportsOfUninit(), std::vector<std::string>());
+    EXPECT_EQ(PathRef::Init(), kNoErr);
 }
 
 TEST(PathLayerStop, ReportsAndKeepsWhatIsStillHeld)
@@ -199,6 +200,7 @@ TEST(PathLayerStop, ReportsAndKeepsWhatIsStillHeld)
     bareRoot.reset();
     relative.reset();
     EXPECT_EQ(ReportsOfUninit(), std::vector<std::string>());
+    EXPECT_EQ(PathRef::Init(), kNoErr);
 }
 
 }  // namespace

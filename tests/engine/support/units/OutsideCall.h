@@ -1,4 +1,4 @@
-/* The code of units that call a function of an outside library, which a path names, with a number. */
+/* The code of units that call a function of an outside library, which a path names, with a number. They keep "block" and "place". */
 #pragma once
 #include "Libraries.h"
 
@@ -16,14 +16,13 @@ static int Glue(struct DSHeader* dataSpace)
 
 static int CallOutside(struct LStr** library, struct LStr** function, int number, int noCatch, int* result)
 {
-    void* path = 0;
     struct Work* work = DSNewPClr(sizeof(struct Work));
     block = (unsigned)work;
     work->call.names.record = PLACE(&work->call.record);
     work->call.names.function = function;
     work->number = number;
-    FStringToPath(library, &path);
-    int error = ExtFuncDynLibWrapper(path, gDataSpace, PLACE(&work->call.names));
+    FStringToPath(library, &place);
+    int error = ExtFuncDynLibWrapper(place, gDataSpace, PLACE(&work->call.names));
     if (!error)
         error = ExtFuncWrapper(Glue, 0, noCatch, gDataSpace, PLACE(gElement));
     ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&work->call.names));

@@ -80,7 +80,8 @@ ResumePoint Main(struct QElement* element)
     if (!block)
         return StopWith(kNoMemory, 0);
     struct Request* request = &WorkOf()->request;
-    FStringToPath(Get_file(), (void**)&request->own[1]);
+    FStringToPath(Get_file(), &place);
+    request->own[1] = (unsigned)place;
     request->own[3] = kOwnDataSpace;
     request->own[6] = ~0u;
     return Ask(request, kOpen, Opened);

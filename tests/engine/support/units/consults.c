@@ -35,7 +35,8 @@ static ResumePoint Open(void)
     struct Request* request = RequestOf();
     for (int i = 0; i < 10; i++)
         request->own[i] = 0;
-    FStringToPath(Get_file(), (void**)&request->own[1]);
+    FStringToPath(Get_file(), &place);
+    request->own[1] = (unsigned)place;
     request->own[6] = ~0u;
     return Ask(request, kOpen, Opened);
 }

@@ -145,7 +145,8 @@ static ResumePoint Connected(struct QElement* element)
         return End(element);
     for (int i = 0; i < 10; i++)
         request->own[i] = 0;
-    FStringToPath(Get_file(), (void**)&request->own[1]);
+    FStringToPath(Get_file(), &place);
+    request->own[1] = (unsigned)place;
     request->own[4] = (unsigned)gDataSpace->typeMap;
     request->own[5] = TypeOf_target;
     request->own[6] = app;

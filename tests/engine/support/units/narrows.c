@@ -35,15 +35,14 @@ static int TakeBack(struct Work* work)
 
 ResumePoint Main(struct QElement* element)
 {
-    void* path = 0;
     long long total = 0;
     struct Work* const work = DSNewPClr(sizeof(struct Work));
     block = (unsigned)work;
     work->call.names.record = PLACE(&work->call.record);
     work->call.names.function = Get_function();
     work->writes = Get_writes();
-    FStringToPath(Get_library(), &path);
-    int error = ExtFuncDynLibWrapper(path, gDataSpace, PLACE(&work->call.names));
+    FStringToPath(Get_library(), &place);
+    int error = ExtFuncDynLibWrapper(place, gDataSpace, PLACE(&work->call.names));
     if (!error)
         error = HandOver(work);
     if (!error)

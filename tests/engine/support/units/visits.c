@@ -6,7 +6,6 @@ static int Glue(struct DSHeader* dataSpace) { return ((struct LibraryCall*)KEPT_
 ResumePoint Main(struct QElement* element)
 {
     struct StringArray* const all = *Get_libraries();
-    void* path = 0;
     int digits = 0;
     struct LibraryCall* const call = DSNewPClr(sizeof(struct LibraryCall));
     block = (unsigned)call;
@@ -15,8 +14,8 @@ ResumePoint Main(struct QElement* element)
     call->names.reserve = Get_reserve();
     call->names.unreserve = Get_unreserve();
     for (int i = 0; i < all->size[0]; i++) {
-        FStringToPath(all->items[i], &path);
-        const int error = ExtFuncDynLibWrapper(path, gDataSpace, PLACE(&call->names));
+        FStringToPath(all->items[i], &place);
+        const int error = ExtFuncDynLibWrapper(place, gDataSpace, PLACE(&call->names));
         digits = digits * 10 + (error ? 9 : ExtFuncWrapper(Glue, 0, 0, gDataSpace, PLACE(element)));
     }
     ExtFuncDynLibWrapper(0, gDataSpace, PLACE(&call->names));

@@ -73,13 +73,12 @@ static int UseAFile(void)
     struct Value values[] = {{TypeOf_word, &word}, {TypeOf_number, &number}};
     struct DSTM* const types = gDataSpace->typeMap;
     int fail = 7;
-    void* path = 0;
-    CHECK(!FTextToPath("/c/words.txt", 12, &path));
+    CHECK(!FTextToPath("/c/words.txt", 12, &place));
     number = 77;
-    CHECK(!DoFilPrintfNode(&format, (unsigned)path, 1, 0, 2, &fail, values, types));
+    CHECK(!DoFilPrintfNode(&format, (unsigned)place, 1, 0, 2, &fail, values, types));
     number = 0;
     format = &both;
-    CHECK(!DoFilScanfNode(&format, (unsigned)path, 1, 0, 2, &fail, 0, values, types) && !fail && number == 77 && Is(word, "three"));
+    CHECK(!DoFilScanfNode(&format, (unsigned)place, 1, 0, 2, &fail, 0, values, types) && !fail && number == 77 && Is(word, "three"));
     CHECK(DoFilScanfNode(&format, 4711, 0, 0, 2, &fail, 0, values, types) == -1);
     return 0;
 }
