@@ -167,7 +167,14 @@ void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-// The main thread is inside of a call that the unit makes: it ends with that, and goes afterwards. False: it isn't.
+// Each holds the unit until its turn.
+static void ForgetClosings(Gexon* unit)
+{
+    for (int32_t left = Component<IJQMain>::Get().PurgePostedProcs(CloseOrPurgeKQProc, unit); left > 0; left--)
+        unit->SetPurgeability(true);
+}
+
+// The main thread is inside of a call that the unit makes: it ends with that, unless somebody has it, and goes afterwards. False: it isn't.
 static bool GoesLater(Gexon* unit, bool closes, int32_t mode)
 {
     DataSpace* each = unit->m_execution.dataBlock;
@@ -175,7 +182,10 @@ static bool GoesLater(Gexon* unit, bool closes, int32_t mode)
         each = each->Header()->nextClone;
     if (!each)
         return false;
-    ContextResetDataSpace(each, 0);
+    if (!mode)
+        ForgetClosings(unit);  // this one does all that they would
+    if (KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
+        ContextResetDataSpace(each, 0);
     closes ? unit->Close(mode) : PostPurgeKQ(unit, mode);
     return true;
 }

@@ -8,6 +8,7 @@
 #include "engine/app/clients/HostThreads.h"
 #include "engine/support/Pumps.h"
 #include "engine/support/UnitArchive.h"
+#include "exec/calls/ResetList.h"
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/ESystem.h"
 #include "host/TalkingHost.h"
@@ -494,6 +495,34 @@ TEST_F(LibraryInEvents, EndsWithTheProgramThatAHostRemoves)
         Start(program);
         RunUntil([&] { return isOver && !RunningEngine::Find("/c/outside.kq"); });
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // or the next one is refused
+    }
+}
+
+// As programs of other systems do: a host closes the one that the engine has been started for, say. Closings that are queued hold nobody.
+TEST_F(LibraryInEvents, GoesOnWithAProgramThatSomebodyHolds)
+{
+    OpenLibrary();
+    static volatile int32_t isRunning;
+    static Gexon* program;
+    for (const int32_t system : {-1, kUISystem}) {
+        isRunning = 0;
+        program = Program("", "RunEndlessly", const_cast<int32_t*>(&isRunning));
+        program->m_prefExecSystem = system;
+        program->SetPurgeability(false);
+        Start(program);
+        const PostedProc close = [](void*, void*, void*, void*) {
+            program->Close(0);
+            EXPECT_FALSE(program->MarkAndPurge(0, 1));
+            EXPECT_FALSE(IsResetInProgress());
+            program->SetPurgeability(true);
+            if (program->m_prefExecSystem == kUISystem)
+                EXPECT_FALSE(program->MarkAndPurge(0, 1));
+            else
+                EXPECT_EQ(ContextResetKQ(program->m_execution.dataBlock, 0), kNoErr);
+        };
+        const PostedHoldProc isNotInside = [](void*, void*, void*, void*) -> int32_t { return !isRunning; };
+        ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = close, .hold = isNotInside}), kNoErr);
+        RunUntil([] { return !RunningEngine::Find("/c/outside.kq"); });
     }
 }
 
