@@ -104,36 +104,6 @@ JumpToElement:
     mtctr 12
     bctr
 
-# Exceptions may come through program code, which has no tables that say where it keeps its caller's registers: so they are here.
-    Routine CallProgramCode
-    .cfi_startproc
-    mflr 0
-    stw 0, 4(1)
-    OpenFrame
-    stw 30, FRAME_ARGS(1)
-    stw 31, FRAME_ARGS + 4(1)
-    .cfi_def_cfa_offset FRAME_SIZE
-    .cfi_offset 65, 4                       # the link register
-    .cfi_offset 70, FRAME_CR - FRAME_SIZE
-    .irp r, 14,15,16,17,18,19,20,21,22,23,24,25,26,27,28,29
-    .cfi_offset \r, FRAME_GPRS + (\r - 14) * 4 - FRAME_SIZE
-    .endr
-    .cfi_offset 30, FRAME_ARGS - FRAME_SIZE
-    .cfi_offset 31, FRAME_ARGS + 4 - FRAME_SIZE
-    .irp r, 14,15,16,17,18,19,20,21,22,23,24,25,26,27,28,29,30,31
-    .cfi_offset 32 + \r, FRAME_FPRS + (\r - 14) * 8 - FRAME_SIZE
-    .endr
-    mtctr 3
-    mr 3, 4
-    bctrl
-    addi 1, 1, FRAME_SIZE                   # the code has kept the registers
-    .cfi_def_cfa_offset 0
-    lwz 0, 4(1)
-    mtlr 0
-    blr
-    .cfi_endproc
-    .size CallProgramCode, . - CallProgramCode
-
     Routine StdKQEntryHelper
     OpenFrame
     .irp r, 3,4,5,6,7,8,9,10

@@ -23,9 +23,6 @@ void StdKQExitHelper();
 // result becomes the clump's.
 void* Skidoodle(uint32_t argument);
 
-// Program code that is called like a C function, and may call what throws: the exception comes out of this call.
-int32_t CallProgramCode(int32_t (*code)(DSHeader*), DSHeader* dataSpace);
-
 // The callee-saved floating-point registers, around what may unwind through program code.
 void SaveFR14ToFR31(double buffer[18]);
 void RestoreFR14ToFR31(const double buffer[18]);

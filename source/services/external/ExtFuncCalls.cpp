@@ -1,6 +1,5 @@
 #include "services/external/ExtFuncCalls.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "exec/ClumpCode.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "external/ExtFuncName.h"
@@ -28,7 +27,7 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
     int32_t result = kExternalExceptionErr;
     std::exception_ptr thrown;  // on its way to whoever called
     try {
-        result = CallFunction(setRTEHandle, !noCatch, [=] { return CallProgramCode(glue, header); });
+        result = CallFunction(setRTEHandle, !noCatch, [=] { return glue(header); });
     } catch (...) {
         thrown = std::current_exception();
     }
