@@ -83,6 +83,8 @@ protected:
         Place("kneads.kq");
         Place("salts.kq");
         const std::vector programs{Load("endless.kq"), Load("bakes.kq")};
+        constexpr int32_t kTurns = 0, kMany = 2000;
+        Set(programs.back(), kTurns, kMany);
         for (Gexon* const program : programs)
             program->m_prefExecSystem = kUISystem;
         return programs;

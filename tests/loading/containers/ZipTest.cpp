@@ -12,7 +12,10 @@ static thread_local volatile int32_t gMallocsLeft = -1;  // volatile, as compile
 extern "C" void* __libc_malloc(size_t size);
 extern "C" void* malloc(size_t size) noexcept
 {
-    if (gMallocsLeft < 0 || (gMallocsLeft = gMallocsLeft - 1) >= 0)
+    const int32_t left = gMallocsLeft;
+    if (left >= 0)
+        gMallocsLeft = left - 1;
+    if (left)
         return __libc_malloc(size);
     errno = ENOMEM;
     return nullptr;
