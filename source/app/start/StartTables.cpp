@@ -340,6 +340,12 @@ static MgErr FillInternals()
     return kNoErr;
 }
 
+// It goes on when memory is short, and so can't be made only then.
+static MgErr MakeMainLoop()
+{
+    return CodeOf([] { (void)GetOSEventProcessor(); });
+}
+
 static int32_t IsOccurRefNum(JQContext*, int32_t refnum, int32_t) { return refnum && IsOccurrence(refnum); }
 static int32_t IsNConnRefNum(JQContext*, int32_t refnum, int32_t) { return NCIsValidConnection(refnum); }
 
@@ -418,6 +424,7 @@ std::vector<StartStep> AppSteps()
         {"file refnums", InitFileIO, UninitFileIO},
         {"folders of error texts", StartErrorFolders, StopErrorFolders},
         {"internals record", FillInternals},
+        {"main loop", MakeMainLoop},
         ServiceStep(GetQueuesAndNotifiersService()),  // stops when no thread runs programs any more
         ServiceStep(GetGenCodeService()),
         {"execution systems", StartExecution, StopExecution},
