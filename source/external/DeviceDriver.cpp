@@ -60,9 +60,9 @@ static const DriverFunctions* AskForFunctions(const EXT_CODE_HEADER& driver)
 {
     using TableProc = const DriverFunctions* (*)();
     const auto entry = driver.version > 3 ? *static_cast<TableProc*>(driver.entry) : reinterpret_cast<TableProc>(driver.entry);
-    const DriverFunctions* functions = nullptr;
-    (void)CallOutside([&] { return functions = entry(), kNoErr; });
-    return functions;
+    int32_t functions = 0;
+    (void)CallOutside([&] { return functions = CallLoaded(entry), kNoErr; });
+    return reinterpret_cast<const DriverFunctions*>(functions);
 }
 
 static const char* PrepareDriver(ConstPStr name, UHandle code, EXT_CODE_HEADER** driver)

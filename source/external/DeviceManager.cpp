@@ -91,7 +91,7 @@ static void CompleteFinished(DevRef_t& device)
 static void Prod(DevRef_t& device)
 {
     ThMutexHolder lock(device.mutex);
-    if (CallOutside([&] { return device.functions.prod(device.unit); }))
+    if (CallOutside([&] { return CallLoaded(device.functions.prod, device.unit); }))
         CompleteFinished(device);
 }
 
@@ -104,7 +104,7 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
     block->completion = completion;
     block->request = request;
     block->result = 0;
-    if (CallOutside([&] { return device.functions.prime(block), kNoErr; }))
+    if (CallOutside([&] { return CallLoaded(device.functions.prime, block), kNoErr; }))
         block->result = kExternalExceptionErr;
     int16_t result = block->result;
     if (result == kDevBusy) {
@@ -202,7 +202,7 @@ static MgErr NewDevice(ConstPStr name, int16_t unit, DevRef* opened)
     if (!record.driver)
         return kDriverErr;
     record.functions = *record.driver->driver.functions;
-    if (CallOutside([&] { return record.functions.open(device, unit); }))
+    if (CallOutside([&] { return CallLoaded(record.functions.open, device, unit); }))
         return kDriverErr;
     record.driver->driver.openDevices++;
     gOpenDrivers.push_back(device);
@@ -269,7 +269,7 @@ MgErr DevClose(DevRef device)
     if (!BeginClosing(device))
         return kDeviceNotOpenErr;
     SendCallersAway(**device);
-    MgErr err = CallOutside([&] { return (*device)->functions.close((*device)->unit); }) ? kDriverErr : kNoErr;
+    MgErr err = CallOutside([&] { return CallLoaded((*device)->functions.close, (*device)->unit); }) ? kDriverErr : kNoErr;
     ThMutexHolder lock(gOpenDriversMutex);
     std::erase(gOpenDrivers, device);
     (*device)->driver->driver.openDevices--;

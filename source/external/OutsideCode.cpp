@@ -8,7 +8,6 @@
 
 extern "C" {
 void EnterNode();  // program code comes here, with the routine that it wants in r11
-int32_t CallByWords(const void* routine, const uint32_t* registers, const uint32_t* more, uint32_t count);
 int32_t CallNode(const void* routine, const uint32_t* registers, const uint32_t* callersFrame);
 }
 

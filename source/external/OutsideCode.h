@@ -5,6 +5,7 @@
 #include "core/DebugStream.h"
 #include "core/MgErr.h"
 #include "platform/Tasks.h"
+#include <type_traits>
 
 struct EXT_CODE_HEADER;
 
@@ -23,6 +24,17 @@ template <class Call> int32_t CallOutside(Call call, bool mayCatch = true)
         DBG_REPORT(kDWarn, "an exception came out of external code");
         return kExternalExceptionErr;
     }
+}
+
+// The routine with eight words in registers, and so many more behind them.
+extern "C" int32_t CallByWords(const void* routine, const uint32_t* registers, const uint32_t* more, uint32_t count);
+
+// For code that was loaded without a word about its frames. It throws with registers that it has changed, and compilers find some frames by
+// such a register: not the one that calls it here.
+template <class Result, class... Words> int32_t CallLoaded(Result (*routine)(Words...), std::type_identity_t<Words>... words)
+{
+    const uint32_t registers[8] = {uint32_t(uintptr_t(words))...};
+    return CallByWords(reinterpret_cast<const void*>(routine), registers, nullptr, 0);
 }
 
 // Programs call the routines of a code-interface node by its own table. From now on that is such a call, too, until whoever wanted

@@ -27,7 +27,7 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
     int32_t result = kExternalExceptionErr;
     std::exception_ptr thrown;  // on its way to whoever called
     try {
-        result = CallFunction(setRTEHandle, !noCatch, [=] { return glue(header); });
+        result = CallFunction(setRTEHandle, !noCatch, [=] { return CallLoaded(glue, header); });
     } catch (...) {
         thrown = std::current_exception();
     }
