@@ -100,7 +100,7 @@ QElement* ThreadLoop::TakeQueued()
 static QElement* CallerOfSubroutine(QElement* element, EContext* context = nullptr)
 {
     QElement* caller = nullptr;
-    while (element == &element->dataSpace->entry.callee && element->dataSpace->isSubroutine && element->dataSpace->entry.caller) {
+    while (element->dataSpace && element == &element->dataSpace->entry.callee && element->dataSpace->isSubroutine && element->dataSpace->entry.caller) {
         caller = element = element->dataSpace->entry.caller;
         if (context)
             caller->context = context;
