@@ -8,6 +8,7 @@
 #include "host/connection/RTProtocol.h"
 #include "units/Gexon.h"
 #include <cstring>
+#include <deque>
 #include <map>
 #include <span>
 #include <vector>
@@ -50,10 +51,22 @@ public:
         SendCommand(kOpAttach, Counted(Counted(unit)), 0, {}, hostChannel);
         EXPECT_EQ(Await(kOpAttachAck).header.error, kNoErr) << unit;
     }
+    // The engine has heard of both: between them it tells of values, but not of charts that are emptied.
     void OpenPanel(bool open = true)
     {
         SayThatPanelIsThere(open);
         OpenWindow(open);
+        SendCommand(kOpPing);
+        for (Message message = TestHost::ReceiveMessage(); message.header.opCode != kOpPingAck; message = TestHost::ReceiveMessage())
+            m_kept.push_back(std::move(message));
+    }
+    Message ReceiveMessage()
+    {
+        if (m_kept.empty())
+            return TestHost::ReceiveMessage();
+        Message message = std::move(m_kept.front());
+        m_kept.pop_front();
+        return message;
     }
     void SayThatPanelIsThere(bool isThere) { Change({fq::jq::remoteobject::kSetDSFPHeapStatusPrivate, 0, isThere, 0, 0}); }
     void OpenWindow(bool open) { Change({fq::jq::remoteobject::kSetDSWindowStatusPrivate, 0, open}); }
@@ -135,4 +148,5 @@ private:
         SendCommand(kOpRAsyncMethod, Bytes(words.data(), words.size() * 4));
     }
     const uint32_t m_ref;
+    std::deque<Message> m_kept;  // came while something else was awaited
 };
