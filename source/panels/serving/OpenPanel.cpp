@@ -30,8 +30,7 @@ static QualifiedName ParsePanelName(const std::string& text)
     return name;
 }
 
-static bool IsAllowed(const LinkIdentity& identity) { return KQAccessAllowed(identity.GetDelimitedName(), identity.GetPath()); }
-static bool MayShow(const Gexon* unit) { return IsAllowed(unit->GetOriginal()->m_identity); }
+static bool MayShow(const Gexon* unit) { return KQAccessAllowed(unit->GetOriginal()->m_identity); }
 
 // Nothing is loaded that he may not see.
 static Gexon* LoadForPanel(LinkIdentity identity)
@@ -40,7 +39,7 @@ static Gexon* LoadForPanel(LinkIdentity identity)
                                 LoadStateFlags::kSuppressDocMods;
     Gexon* unit = nullptr;
     MgErr err = SetOnTargetPath(&identity);
-    OrThrow(err || IsAllowed(identity) ? kNoErr : kPanelRefusedErr);
+    OrThrow(err || KQAccessAllowed(identity) ? kNoErr : kPanelRefusedErr);
     if (!err)
         (void)GetInstHandle(identity, &unit, kFlags, nullptr, &err);
     if (!unit)
