@@ -3,6 +3,7 @@
 #include "net/ServiceLocator.h"
 #include "platform/Sockets.h"
 #include "support/EngineThread.h"
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
@@ -59,9 +60,9 @@ private:
             SocketAddress peer;
             const auto client = m_socket.Accept(&peer);
             std::string request;
-            char letter;
-            while (!request.ends_with("\r\n\r\n") && client->Recv(&letter, 1) == 1)
-                request += letter;
+            char letters[1000];
+            for (int32_t size = 1; size > 0 && !request.ends_with("\r\n\r\n"); request.append(letters, size_t(std::max(size, 0))))
+                size = client->Recv(letters, sizeof letters);
             if (request.empty())
                 continue;
             {
