@@ -9,6 +9,7 @@
 #include <mutex>
 #include <poll.h>
 #include <string>
+#include <sys/socket.h>
 #include <vector>
 
 #define LOCATOR_HEAD "HTTP/1.0 200 OK\r\n"
@@ -23,7 +24,7 @@ public:
     ~Locator()
     {
         m_isOver = true;
-        JQSocket(SocketOpen(false)).Connect({0x7F000001, gServiceLocatorPort});
+        shutdown(m_socket.GetFd(), SHUT_RDWR);  // who connected would wait for minutes behind many others
         m_thread.Join();
         gServiceLocatorPort = 3580;
     }
