@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "exec/systems/ESystem.h"
 #include "files/resources/ResourceNames.h"
 #include "loading/KQFileVersion.h"
 #include "loading/LoadProgress.h"
@@ -134,13 +135,11 @@ LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon*
 
 void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
 {
-    constexpr int16_t kSubroutinePriority = 5, kHighestPriority = 4;
-
     if (unit->m_persistFlags1 & kKQSubroutine) {
         unit->m_priority = kSubroutinePriority;
         unit->m_prefExecSystem = -1;
-    } else if (unit->m_priority > kHighestPriority) {
-        unit->m_priority = kHighestPriority;
+    } else if (unit->m_priority > kTimeCriticalPriority) {
+        unit->m_priority = kTimeCriticalPriority;
     }
 
     const bool hasDebugCode(unit->m_instrState & kKQHasDebugCode);

@@ -30,7 +30,7 @@
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
 {
     const char* const port = getenv("WEB_SERVER_PORT");
-    ASSERT_TRUE(port) << Lines();
+    ASSERT_STRNE(port, "") << Lines();
     const auto runUntil = [](const std::function<bool()>& done) { RunUntil(done); };
     auto first = std::make_unique<PanelClient>(uint16_t(atoi(port)), runUntil);
     PanelClient second(uint16_t(atoi(port)), runUntil);
