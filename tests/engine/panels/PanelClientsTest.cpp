@@ -718,6 +718,26 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
 }
 
+// Each has a clone of it.
+TEST_F(PanelClientsOfTheEngine, AreListedForProgramsThatAskAboutAReentrantUnit)
+{
+    Gexon* const unit = Load("tally.kq");
+    unit->SetPurgeability(false);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    (void)Show(first, "tally.kq");
+    const uint32_t shown = Show(second, "tally.kq");
+    second.SayOf(shown, kFPRequestControl);
+    (void)HearUntil(second, kFPControlGranted);
+    UHandle records = nullptr;
+    int32_t active = 0;
+    ASSERT_EQ(Component<IPanelServer>::Get().ConnectionsOf(unit, &records, &active), kNoErr);
+    EXPECT_EQ(DataPtr(&records, GetFPConnStatusTD()).NumElts(), 2);
+    EXPECT_EQ(active, 1);
+    (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
+    unit->SetPurgeability(true);
+}
+
 // Their panels go with the units.
 TEST_F(PanelClientsOfTheEngine, HearGoodbyeWhenAHostCleansUp)
 {
