@@ -56,6 +56,7 @@ namespace {
 
 class Drivers : public RunningEngine {
 protected:
+    Drivers() : RunningEngine("RT_FPProtocol.Port=0\n") {}
     static void Install(const char* name)
     {
         const std::vector<char> object = ReadObject("driver.o");
