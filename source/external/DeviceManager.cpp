@@ -88,12 +88,18 @@ static void CompleteFinished(DevRef_t& device)
             Occur(block->completion);
 }
 
-static void Prod(DevRef_t& device)
+// False: the driver threw.
+static bool Prod(DevRef_t& device)
 {
     ThMutexHolder lock(device.mutex);
-    if (CallOutside([&] { return CallLoaded(device.functions.prod, device.unit); }))
+    int32_t hasFinished = 0;
+    const bool isSound = !CallOutside([&] { return hasFinished = CallLoaded(device.functions.prod, device.unit), kNoErr; });
+    if (hasFinished || !isSound)
         CompleteFinished(device);
+    return isSound;
 }
+
+static void Abort(DevRef_t& device, const DevParamBlock* block);
 
 static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, bool async = false, uint32_t completion = 0)
 {
@@ -113,7 +119,11 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
     }
     if (!async || !gUseAsyncDeviceCalls)
         for (; (result = block->result) == kDevBusy; ThSleep(0))
-            Prod(device);
+            if (!Prod(device) && block->result == kDevBusy) {
+                if (request != kDevAbort)
+                    Abort(device, block);
+                block->result = kExternalExceptionErr;
+            }
     CompleteFinished(device);
     return result;
 }
@@ -136,10 +146,31 @@ int32_t DevCtrlStat(DevRef device, DevParamBlock* block, int32_t control, int32_
     return CallFor(device, block, control ? kDevControl : kDevStatus, async, completion);
 }
 
+// It is told that the device is closed, and isn't called for it any more.
+static void GiveUpDriver(DevRef_t& device)
+{
+    static constexpr DriverFunctions kNoDriver = {.open = nullptr,
+                                                  .prime = [](DevParamBlock* block) { block->result = kDriverErr; },
+                                                  .prod = [](int32_t) -> int32_t { return 0; },
+                                                  .close = [](int32_t) -> int16_t { return 1; }};
+    ThMutexHolder lock(device.mutex);
+    const DriverFunctions functions = std::exchange(device.functions, kNoDriver);
+    (void)CallOutside([&] { return CallLoaded(functions.close, device.unit), kNoErr; });
+    {
+        ThMutexHolder listLock(gOpenDriversMutex);
+        for (DevParamBlock* block = device.pending; block; block = block->next)
+            if (block->result == kDevBusy)
+                block->result = kExternalExceptionErr;
+    }
+    CompleteFinished(device);
+}
+
+// Afterwards the driver has no block any more that its caller may need for something else.
 static void Abort(DevRef_t& device, const DevParamBlock* block)
 {
     DevParamBlock request{};
-    Call(device, &request, kDevAbort);
+    if (Call(device, &request, kDevAbort) == kExternalExceptionErr)
+        GiveUpDriver(device);
     TakePending(device, [block](const DevParamBlock* pending) { return pending == block; });
 }
 

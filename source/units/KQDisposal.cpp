@@ -174,15 +174,14 @@ static void ForgetClosings(Gexon* unit)
         unit->SetPurgeability(true);
 }
 
-// The main thread is inside of a call that the unit makes: it ends with that, unless somebody has it, and goes afterwards. False: it isn't.
-static bool GoesLater(Gexon* unit, bool closes, int32_t mode)
+bool GoesAfterItsCall(Gexon* unit, bool closes, PurgeMode mode)
 {
     DataSpace* each = unit->m_execution.dataBlock;
     while (each && !SetAside::IsAnyOf(each))
         each = each->Header()->nextClone;
     if (!each)
         return false;
-    if (!mode)
+    if (mode == kMarksAndPurges)
         ForgetClosings(unit);  // this one does all that they would
     if (KQHoldCountIsZero(unit) && !Component<IAppServerExec>::Get().KQHasReferences(unit, nullptr))
         ContextResetDataSpace(each, 0);
@@ -192,17 +191,16 @@ static bool GoesLater(Gexon* unit, bool closes, int32_t mode)
 
 bool Gexon::Purge(int32_t first, int32_t second)
 {
-    constexpr int32_t kPurges = 1;
-    if (GoesLater(this, first, kPurges))
+    if (GoesAfterItsCall(this, first, kPurges))
         return false;
     return m_linkObj ? m_linkObj->Purge(first, second) : PhasedCloseDisconnectResetAndRemove(0);
 }
 
 bool Gexon::MarkAndPurge(int32_t first, int32_t second)
 {
-    if (GoesLater(this, first, 0))
-        return false;
-    return m_linkObj ? m_linkObj->MarkAndPurge(first, second) : PhasedCloseDisconnectResetAndRemove(0);
+    if (m_linkObj)
+        return m_linkObj->MarkAndPurge(first, second);
+    return !GoesAfterItsCall(this, first, kMarksAndPurges) && PhasedCloseDisconnectResetAndRemove(0);
 }
 
 bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)

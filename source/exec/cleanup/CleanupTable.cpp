@@ -326,10 +326,11 @@ int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument)
     return 1;
 }
 
-MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument)
+MgErr SetElementCleanup(QElement* waiting, CleanupProc proc, void* argument)
 {
-    if (!element)
+    if (!waiting)
         return kArgErr;
+    const QElement* const element = &StoppedFor(*waiting);
     DSHeader* const header = element->dataSpace;
     const ThMutexHolder holder(header->entry.rights);
     ElementCleanup*& cleanups = header->elementCleanups;

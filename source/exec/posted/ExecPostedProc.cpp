@@ -137,7 +137,7 @@ private:
 class Posting {
 public:
     Posting(ExecPostedProcRec* record, uint32_t loopKind, ExecPostedProc refuse)
-        : m_record(record), m_resumption(record->pb->resumption), m_clump(record->pb->clump), m_context(m_clump->context),
+        : m_record(record), m_resumption(record->pb->resumption), m_clump(record->pb->clump), m_mark(&StoppedFor(*m_clump).isBeingStopped), m_context(m_clump->context),
           m_loopKind(loopKind & ~kPostsAlways), m_postsAlways(loopKind & kPostsAlways), m_refuse(refuse)
     {
     }
@@ -190,13 +190,13 @@ private:
     }
 
     // Its run's number has changed already, so the record would count as valid while the clump ends, and frees its block.
-    bool IsClumpStopped() const { return __atomic_load_n(&m_clump->isBeingStopped, __ATOMIC_SEQ_CST) == 1; }
+    bool IsClumpStopped() const { return __atomic_load_n(m_mark, __ATOMIC_SEQ_CST) == 1; }
 
     // It is the last that is done for it here: another thread may have it go on at once, and its unit may be gone before this returns.
     void Wait()
     {
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
-        (void)OnOccurrenceOrStop(m_resumption, 0, &m_clump->isBeingStopped);
+        (void)OnOccurrenceOrStop(m_resumption, 0, m_mark);
     }
 
     // The clump waits when all else is done: a stop queues who waits, and one that then had to go on here would run twice.
@@ -231,6 +231,7 @@ private:
     ExecPostedProcRec* const m_record;
     const uint32_t m_resumption;
     QElement* const m_clump;
+    const uint8_t* const m_mark;
     EContext* const m_context;
     const uint32_t m_loopKind;
     const bool m_postsAlways;
@@ -291,6 +292,8 @@ void UninitEPPCache() { gEPPCache.reset(); }
 int32_t ExecPostedProcRecPost(DSHeader* header, ExecPostedProcPB* pb, int32_t selector, uint32_t loopKind)
 {
     const auto [proc, refuse] = GetExecPostedProcFromSelector(selector);
+    if (header && header->isSubroutine)
+        header = StoppedFor(*pb->clump).dataSpace;  // a stop changes the number of its run
     {
         const ReserveUnless reserve(refuse);
         pb->record = proc ? NewRecord(header, pb, proc) : nullptr;

@@ -154,6 +154,7 @@ void RunOwnInsideOfWait()
     EContext* const context = GetCurrentECTX();
     if (!context || !context->OnUISystem())
         return;
+    const Temporarily awaited(&context->isAwaited, true);
     const uint32_t begin = MilliSecs();
     do  // while somebody waits, each turn is as short as can be
         gInExec ? RunInsideOfCall(context) : RunAroundNested(context);

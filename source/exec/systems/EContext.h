@@ -48,6 +48,8 @@ struct alignas(64) EContext {
     bool isIdle = false;
     bool isComing = false;               // it was woken, and hasn't looked into the queue yet
     bool ownsThread = false;             // the execution system created or registered it
+    bool isAwaited = false;              // the start-up thread runs units that it waits for, in the middle of an event
+    bool othersFirst = false;            // a subroutine has had its turn, and gives way
     bool isReplaced = false;             // while it waits inside of a clump's call another thread does what it would do
 
     ~EContext()
@@ -72,7 +74,10 @@ inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution s
 QElement* GetCurrentQElement();  // what it runs, or null
 // Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
 bool IsCurrentClumpStopped();
-bool IsStopped(const QElement& clump);  // a subroutine's element ends with its caller
+// Whose mark tells the element that it has to end: its own, but a subroutine's ends with the clump that has called it. For who waits
+// there: once he has gone on it may have no caller any more.
+QElement& StoppedFor(QElement& element);
+bool IsStopped(const QElement& clump);
 
 // Whether the element of a synchronous run is done. Null isn't.
 inline bool QEFinished(const QElement* element)

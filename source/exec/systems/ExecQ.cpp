@@ -127,6 +127,13 @@ QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run)
     return filter || run ? TakeHighest(queue, 0, AcceptedBy(filter, run)) : DeqUnprotected(queue);
 }
 
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter)
+{
+    const auto isAccepted = AcceptedBy(filter, nullptr);
+    QElement* const other = TakeHighest(queue, 0, [=](const QElement* element) { return !element->dataSpace->isSubroutine && isAccepted(element); });
+    return other ? other : DeqExecQFiltered(queue, filter);
+}
+
 int32_t RemQUnprotected(ExecQ* queue, QElement* element)
 {
     if (!element || (gExecSystemCheckQElements && !QEIsValid(element))) {

@@ -38,6 +38,7 @@ void EnQUnprotected(ExecQ* queue, QElement* element);
 QElement* DeqUnprotected(ExecQ* queue);                      // null: empty
 // The first that the filter accepts, and that works for the element of a synchronous run; 0 and null: as above.
 QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run = nullptr);
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter);  // another subroutine's only if there is nothing else
 int32_t RemQUnprotected(ExecQ* queue, QElement* element);    // 1: it was there
 const QElement* FirstUnprotected(const ExecQ* queue);        // which stays there; null: empty
 bool WorksFor(const QElement* element, const QElement* run);  // whoever has called a unit waits while any of its elements is queued

@@ -34,6 +34,8 @@ private:
     void Requeue(QElement* element);
     void FireOccurrences(QElement*& element);
     QElement* GiveWay(QElement* element);
+    // What the start-up thread waits for in the middle of an event may be any of its elements, and nobody else runs them.
+    bool IsShared() const { return m_context->OnUISystem() && (m_wait || m_context->isAwaited); }
 
     EContext* const m_context;
     const int32_t m_wait;
@@ -167,6 +169,7 @@ void ThreadLoop::PutBack(QElement*& element)
 // A subroutine is above all others there. Who takes it on finds its callers by it.
 void ThreadLoop::Requeue(QElement* element)
 {
+    m_context->othersFirst = IsShared() && element->dataSpace->isSubroutine;
     m_context->running = m_context->subroutineCaller = nullptr;
     EnqESystemRunQ(m_context->system, element);
 }
@@ -201,7 +204,7 @@ QElement* ThreadLoop::GiveWay(QElement* element)
     const bool asksAgain = element->state == kQESubroutineBusy;
     if (asksAgain)
         ThSleep(kBusyRetryMs);
-    if (m_context->subroutineCaller && !(asksAgain && m_context->system->queue.Top()))
+    if (m_context->subroutineCaller && !((asksAgain || IsShared()) && m_context->system->queue.Top()))
         return element;
     if (m_context->subroutineCaller) {
         Requeue(element);  // what it waits for may have been put back, too
@@ -292,11 +295,13 @@ QElement* GetCurrentQElement()
     return context ? context->running.Get() : nullptr;
 }
 
-bool IsStopped(const QElement& clump)
+QElement& StoppedFor(QElement& element)
 {
-    const QElement* const caller = CallerOfSubroutine(const_cast<QElement*>(&clump));
-    return __atomic_load_n(&(caller ? caller : &clump)->isBeingStopped, __ATOMIC_RELAXED) == 1;
+    QElement* const caller = CallerOfSubroutine(&element);
+    return caller ? *caller : element;
 }
+
+bool IsStopped(const QElement& clump) { return __atomic_load_n(&StoppedFor(const_cast<QElement&>(clump)).isBeingStopped, __ATOMIC_RELAXED) == 1; }
 
 bool IsCurrentClumpStopped()
 {

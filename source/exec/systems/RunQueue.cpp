@@ -156,9 +156,14 @@ static void SendOther(PrEQ* system, EContext* context)
     Wake(other);
 }
 
+static QElement* TakeNext(PrEQ* system, EContext* context)
+{
+    return std::exchange(context->othersFirst, false) ? DeqInPlaceOfSubroutine(&system->queue, context->filter)
+                                                      : DeqExecQFiltered(&system->queue, context->filter, OwnRun(context));
+}
+
 QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
 {
-    const uint32_t filter = context->filter;
     for (;;) {
         if (QEFinished(context->synchronous))
             context->alive = 0;
@@ -166,7 +171,7 @@ QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
         LeaveIdle(system, context);
         system->coming -= std::exchange(context->isComing, false);
         const bool alive = context->alive;
-        QElement* element = alive && !LeavesToOthers(system, context) ? DeqExecQFiltered(&system->queue, filter, OwnRun(context)) : nullptr;
+        QElement* element = alive && !LeavesToOthers(system, context) ? TakeNext(system, context) : nullptr;
         const bool mustWait = alive && !element && wait;
         // Nobody is told of what has occurred since this thread looked last: it isn't idle yet.
         const bool occurred = system->queue.top & ExecQ::kAttention;

@@ -110,9 +110,7 @@ static void CloseAll(const std::vector<LinkObjWatcher>& objects)
             LetGoOfClients(unit);
         }
     for (const LinkObjWatcher& watcher : objects)
-        if (Gexon* const unit = watcher.Get() && watcher.Get()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(watcher.Get()) : nullptr)
-            unit->MarkAndPurge(0, 1);
-        else if (watcher.Get() && watcher.Get()->InheritsFrom(DownLoadableLinkObj::kType))
+        if (watcher.Get() && watcher.Get()->InheritsFrom(DownLoadableLinkObj::kType))
             watcher.Get()->MarkAndPurge(0, 1);
 }
 

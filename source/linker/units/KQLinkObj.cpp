@@ -149,7 +149,12 @@ void KQLinkObj::MarkRenameFollowers()
 
 bool KQLinkObj::Purge(int32_t direct, int32_t second)
 {
-    if (HasFlags(kObjMarkedForPurge))
+    const bool isMarked = HasFlags(kObjMarkedForPurge);
+    if (isMarked && GoesAfterItsCall(m_unit, direct, kMarksAndPurges)) {
+        ClearFlags(kObjMarkedForPurge);  // else anybody might take it apart meanwhile
+        return false;
+    }
+    if (isMarked)
         Component<IProbeRuntime>::Get().PurgeProbesOf(m_unit, direct);
     return LinkObj::Purge(direct, second);
 }

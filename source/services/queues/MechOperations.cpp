@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/threads/Atomic.h"
 #include "core/times/Clock.h"
+#include "exec/systems/EContext.h"
 #include "exec/systems/ExecObserver.h"
 #include "services/queues/MechFactory.h"
 
@@ -19,10 +20,11 @@ MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* element, uint32_t occu
     if (!mustSuspend)
         return kCompletedErr;
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    const QElement* const stopped = element ? &StoppedFor(*element) : nullptr;
     if (const MgErr err = OnOccurrence(handler, 1))
         return Stomped(err);
     MgErr err = kNoErr;
-    if (element && __atomic_load_n(&element->isBeingStopped, __ATOMIC_SEQ_CST) == 1)  // its unit is being stopped
+    if (stopped && __atomic_load_n(&stopped->isBeingStopped, __ATOMIC_SEQ_CST) == 1)
         err = FireOccurHdlr(handler);
     else if (timeout >= 0)
         err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeout));

@@ -58,10 +58,14 @@ bool KnownType::Is(const int16_t* type, uint32_t length) const
     return WordAt<uint32_t>(m_record, at) == WordAt<uint32_t>(type, at) && WordAt<uint32_t>(m_record, length - 4) == WordAt<uint32_t>(type, length - 4);
 }
 
-// Three words tell most types apart, and a pair of places has room for two that they don't.
+// Who asks for a type's size mostly copies its data next. Of the others three words tell most apart, and a pair of places has room for two
+// that they don't.
 const TDR* KnownType::Find(const int16_t* type, uint32_t size, KnownType** free)
 {
     static constinit std::array<KnownType, 64> types{};
+    static constinit std::atomic<const KnownType*> latest = &types[0];
+    if (const KnownType* const known = latest.load(std::memory_order_relaxed); LoadFirst(known->m_holder.filled) && known->Is(type, size))
+        return &known->m_holder.Get();
     const uint32_t mixed = (WordAt<uint32_t>(type, 0) * 31 + WordAt<uint32_t>(type, (size - 4) / 2)) * 31 + WordAt<uint32_t>(type, size - 4);
     const uint32_t first = mixed * 0x9E3779B1 >> 26;
     for (uint32_t second = 0; second < 2; second++) {
@@ -70,8 +74,10 @@ const TDR* KnownType::Find(const int16_t* type, uint32_t size, KnownType** free)
             *free = &known;
             return nullptr;
         }
-        if (known.Is(type, size))
+        if (known.Is(type, size)) {
+            latest.store(&known, std::memory_order_relaxed);
             return &known.m_holder.Get();
+        }
     }
     return nullptr;
 }

@@ -4,7 +4,7 @@
 #include "core/lists/CookieJar.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
-#include "exec/systems/QElement.h"
+#include "exec/systems/EContext.h"
 #include "types/core/DSTM.h"
 
 // Each node of a program has one in its data space, laid out by the program's code. While an operation is in progress, it is the
@@ -57,7 +57,7 @@ public:
 
     // For the procedure of the time-out.
     bool IsOf(uint32_t cookie) const { return m_cookie == cookie; }
-    bool IsStopped() const { return m_element && __atomic_load_n(&m_element->isBeingStopped, __ATOMIC_ACQUIRE) == 1; }
+    bool IsStopped() const { return m_element && ::IsStopped(*m_element); }
     bool GoesOn();  // the time had been moved, and there is some left
 
 private:

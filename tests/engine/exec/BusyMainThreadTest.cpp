@@ -58,7 +58,7 @@ protected:
         "announce", "asks", "bakes", "between", "boards", "borrows", "byref", "caller", "calls", "callslevels", "careless", "channel",
         "checks", "computes", "consoles", "counts", "doubles", "draws", "echoes", "elsewhere", "endless", "exchange", "factorial",
         "fails", "files", "fires", "fives", "flowmeter", "flowwatch", "gathers", "gauge", "gauges", "hark", "hears", "hello",
-        "hurries", "kneads", "leaves", "lends", "less", "level", "levels", "limit", "listens", "loops", "measures", "orders", "otherlevel",
+        "hurries", "idles", "kneads", "leaves", "lends", "less", "level", "levels", "limit", "listens", "loops", "measures", "orders", "otherlevel",
         "paces", "paints", "pair", "patient", "patrols", "pooltally", "quadruples", "rallies", "receives", "relay", "remotesum",
         "reviews", "runbyref", "salts", "sends", "shared", "shares", "stalls", "steps", "stuck", "sum", "sumthrice", "sumtwice", "supervises",
         "talk", "tallies", "tally", "times", "tour", "triples", "watched",

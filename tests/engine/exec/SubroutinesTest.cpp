@@ -31,6 +31,20 @@ protected:
         return program;
     }
     static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    static void Call(const char* path, int32_t system, int32_t number, int32_t expected)
+    {
+        uint32_t ref = 0;
+        KQParam* params = nullptr;
+        TypeDesc pane = nullptr;
+        char text[256] = "";
+        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &ref, &params, &pane, text), kNoErr) << text;
+        RunningEngine::Find(path)->m_prefExecSystem = system;
+        *static_cast<int32_t*>(params[0].value) = number;
+        params[0].size = params[1].size = 0;
+        EXPECT_EQ(JQCallEx(ref, 0, nullptr, text), kNoErr) << text;
+        EXPECT_EQ(*static_cast<int32_t*>(params[1].value), expected);
+        EXPECT_EQ(CloseKQRef(&ref), kNoErr);
+    }
 
     const TimeLimit m_limit;
 };
@@ -54,16 +68,23 @@ TEST_F(Subroutines, AreSharedByProgramsOfAllSystems)
 
 TEST_F(Subroutines, AreCalledFromOutside)
 {
-    uint32_t ref = 0;
-    KQParam* params = nullptr;
-    TypeDesc pane = nullptr;
-    char text[256] = "";
-    ASSERT_EQ(OpenKQRefTypeDesc(0, "/c/kneads.kq", nullptr, 0, &ref, &params, &pane, text), kNoErr) << text;
-    *static_cast<int32_t*>(params[0].value) = 5;
-    params[0].size = params[1].size = 0;
-    EXPECT_EQ(JQCallEx(ref, 0, nullptr, text), kNoErr) << text;
-    EXPECT_EQ(*static_cast<int32_t*>(params[1].value), 6);
-    EXPECT_EQ(CloseKQRef(&ref), kNoErr);
+    Call("/c/kneads.kq", kOtherSystems, 5, 6);
+}
+
+// Two of them, so that one could only give way to the other.
+TEST_F(Subroutines, ThatNeverEndLeaveEventsTheMainThread)
+{
+    constexpr int32_t kForEver = -1;
+    Place("doubles.kq");
+    Gexon *const bakers[] = {Baker(kUISystem, kForEver), Baker(kUISystem, kForEver, -1, "bakes2.kq")}, *const endless = Load("endless.kq");
+    endless->m_prefExecSystem = kUISystem;
+    for (Gexon* const program : {bakers[0], endless, bakers[1]})
+        Start(program);
+    InAnEvent([=] {
+        Call("/c/doubles.kq", kUISystem, 21, 42);
+        for (Gexon* const program : {endless, bakers[0], bakers[1]})
+            RemoveUnit(program);
+    });
 }
 
 TEST_F(Subroutines, GoThoughTheyAreBeingCalled)

@@ -13,6 +13,7 @@
 #include "exec/systems/ESystem.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
+#include "host/downloads/DownloadSession.h"
 #include "loading/LoadProgress.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/Members.h"
@@ -379,6 +380,7 @@ namespace {
 
 class LibraryInEvents : public WaitsInEvents {
 protected:
+    LibraryInEvents() : WaitsInEvents("CheckSignaturesOnDownload=True\n") {}
     void SetUp() override
     {
         WaitsInEvents::SetUp();
@@ -475,7 +477,8 @@ TEST_F(LibraryInEvents, EndsWithTheProgramThatAHostRemoves)
 {
     OpenLibrary();
     static volatile int32_t isRunning;
-    for (const bool cleansUp : {true, false}) {
+    enum Way { kCleansUp, kCloses, kClosesApplication, kSendsAnother };
+    for (const Way way : {kCleansUp, kCloses, kClosesApplication, kSendsAnother}) {
         isRunning = 0;
         Gexon* const program = Program("", "RunEndlessly", const_cast<int32_t*>(&isRunning));
         program->m_prefExecSystem = kUISystem;
@@ -485,12 +488,17 @@ TEST_F(LibraryInEvents, EndsWithTheProgramThatAHostRemoves)
             TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
             while (!isRunning)
                 ThSleep(1);
-            if (cleansUp) {
+            if (way == kCleansUp) {
                 host.Tell(kOpCleanUpTestSet, "");
                 (void)host.HearUntil(kOpCleanedUpTestSet);
+            } else if (way == kSendsAnother) {
+                host.Tell(kOpDownloadManifest, DownloadManifest({"outside.kq"}, GetMyComputerJQContext()));
+                EXPECT_EQ(host.HearUntil(kOpDownloadManifestAck).error, kWrongSignatureErr);
             } else {
                 host.Tell(kOpAttach, Counted(Counted("outside.kq")), kChannel);
-                host.Tell(kOpCloseInstrument, "", kChannel, host.HearUntil(kOpAttachAck).targetChannel);
+                host.Tell(way == kCloses ? kOpCloseInstrument : kOpCloseApp, "", kChannel, host.HearUntil(kOpAttachAck).targetChannel);
+                if (way == kClosesApplication)
+                    (void)host.HearUntil(kOpCloseAppAck);
             }
             isOver = true;
         });

@@ -82,3 +82,38 @@ TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
     });
     RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
 }
+
+// Who closes something gives its channel up, by which he would hear of the end. What goes with it he hears of.
+TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
+{
+    using Heard = std::set<int32_t>;
+    const struct {
+        std::string library, file;
+        bool closesUnitFirst;
+        Heard heard;
+    } cases[] = {
+        {"Tank.jqlib", "fills.kq", true, {kOpJQLibClosed}},
+        {"Tank.jqlib", "fills.kq", false, {}},  // the unit has kept it
+        {"Motors.jqlibp", "torque.kq", true, {kOpJQLibClosed}},
+        {"Motors.jqlibp", "torque.kq", false, {kOpInstrumentClosed}},
+    };
+    for (const auto& c : cases) {
+        m_file = c.file;
+        Play([&] {
+            const std::string member = c.library + ":" + c.file;
+            Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            EXPECT_TRUE(Download(host, {member, c.library}));
+            ASSERT_EQ(m_error, kNoErr);
+            for (const bool closesUnit : {c.closesUnitFirst, !c.closesUnitFirst})
+                host.Tell(closesUnit ? kOpCloseInstrument : kOpCloseJQLib, "", 0, host.channels[closesUnit ? member : c.library]);
+            host.Tell(kOpCleanUpTestSet, "");
+            Heard heard;
+            while (!heard.contains(kOpCleanedUpTestSet))
+                heard.insert(host.Hear().opCode);
+            heard.erase(kOpCleanedUpTestSet);
+            EXPECT_EQ(heard, c.heard) << c.library << c.closesUnitFirst;
+        });
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+        EXPECT_TRUE(WatchLinkObjs(JQLibrary::kType).empty()) << c.library;
+    }
+}

@@ -143,6 +143,36 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
     RemoveUnit(rally);
 }
 
+// The mark is its caller's.
+TEST_F(DataFeedsRun, ProgramsAreStoppedWhileASubroutineWaits)
+{
+    enum IdleTerminal : int32_t { kWhat, kLentToIdle, kBegun, kWoken };
+    enum { kForTime, kForFeed, kForQueue };
+    Place("dozes.kq");
+    Gexon *const lender = Load("lends.kq"), *const idle = Load("idles.kq");
+    const uint32_t end = AllocOccur();
+    Set(lender, kEnd, end);
+    ASSERT_EQ(ContextRunKQ(lender, 0, 0, 0), kNoErr);
+    uint32_t refnum = 0;
+    RunUntil([&] { return IsFeedlinkRefNum(nullptr, int32_t(refnum = Get<uint32_t>(lender, kLent)), 0); });
+    Set(idle, kLentToIdle, refnum);
+    for (const int32_t what : {kForTime, kForFeed, kForQueue})
+        for (int32_t round = 0; round < 5; round++) {
+            Set(idle, kWhat, what);
+            Set(idle, kBegun, 0);
+            ASSERT_EQ(ContextRunKQ(idle, 0, 0, 0), kNoErr);
+            RunUntil([=] { return Get(idle, kBegun) && (round % 2 || what != kForFeed || WaitOf(refnum) == DiagramFL::kNewData); });
+            EXPECT_EQ(ContextDoResetKQ(idle), kNoErr);
+            RunUntil([=] { return !IsActive(idle); });
+            EXPECT_EQ(WaitOf(refnum), DiagramFL::kNothing);
+        }
+    EXPECT_EQ(Occur(end), kNoErr);
+    RunUntil([=] { return !IsActive(lender); });
+    EXPECT_EQ(DeallocOccur(end), kNoErr);
+    RemoveUnit(idle);
+    RemoveUnit(lender);
+}
+
 // Their refnums and connections go with it.
 TEST_F(DataFeedsRun, TheEngineStopsWhileAProgramUsesThem)
 {
