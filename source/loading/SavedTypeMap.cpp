@@ -1,7 +1,7 @@
 #include "loading/SavedTypeMap.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
-#include "files/resources/ResourceManager.h"
+#include "files/resources/ResourceBytes.h"
 #include "text/streams/ZUncompress.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/CallTypeMap.h"
@@ -17,15 +17,15 @@
 static MgErr ReadTypesAndWords(int32_t resFile, int32_t resID, const JQDataOptions& options, TMTypeList* types, int32_t** words)
 {
     constexpr uint32_t kLastPlain = 0x10006051;
-    UHandle resource = nullptr;
-    if (const MgErr err = RGet(resFile, kTypeMapResource, resID, &resource))
+    const ResourceBytes resource(resFile, kTypeMapResource, resID);
+    if (resource.Error())
+        return resource.Error();
+    if (options.version <= kLastPlain)
+        return UnFlattenTypeList(options, resource.Data(), resource.Size(), types, words, false, nullptr);
+    UnpackedBlock plain;
+    if (const MgErr err = plain.Unpack(resource.Data(), resource.Size()))
         return err;
-    AutoDSHandle<UHandle> plain;
-    MgErr err = options.version > kLastPlain ? ZUncompressDataChecked(resource, plain.Slot()) : kNoErr;
-    if (!err)
-        err = UnFlattenTypeListHandle(options, plain ? plain.Get() : resource, types, words, false, nullptr);
-    RRelease(resource);
-    return err;
+    return UnFlattenTypeList(options, plain.Data(), plain.Size(), types, words, false, nullptr);
 }
 
 static MgErr RepairHeader(TDR& header, int32_t* headerRepaired)

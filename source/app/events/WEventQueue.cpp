@@ -282,6 +282,21 @@ int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
     return removed;
 }
 
+int32_t WPurgeCallsAbout(WProc proc, const void* first)
+{
+    int32_t removed = 0;
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return 0;
+    for (WQEvent& entry : *gWEventQ) {
+        if (entry.event.what != kWEventProc || entry.event.call.proc != proc || entry.event.call.args[0] != first)
+            continue;
+        entry = {kLoopLevelMask, {}};
+        removed++;
+    }
+    return removed;
+}
+
 static int32_t RemoveWindEvent(const WEvent* event, void* window) { return event->window == window; }
 int32_t WPurgeWindowEvents(Wind window) { return WPurgeEvents(RemoveWindEvent, window); }
 

@@ -51,3 +51,4 @@ int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(int32_t what);
 int32_t WPurgePostedProcEvents(WProc proc, void* a = nullptr, void* b = nullptr, void* c = nullptr, void* d = nullptr);
 }
+int32_t WPurgeCallsAbout(WProc proc, const void* first);  // calls of the procedure with this first argument. Each object that ends asks for it

@@ -173,10 +173,16 @@ static MgErr UnFlatten(TDDataReader& reader, TMTypeList* list, int32_t** extras,
 MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, int32_t** extras, bool single,
                               const Endianizer* endianizer)
 {
-    if (!handle || !list)
+    return handle ? UnFlattenTypeList(options, *handle, DSGetHandleSize(handle), list, extras, single, endianizer) : kArgErr;
+}
+
+MgErr UnFlattenTypeList(const JQDataOptions& options, const void* data, uint32_t size, TMTypeList* list, int32_t** extras, bool single,
+                        const Endianizer* endianizer)
+{
+    if (!list)
         return kArgErr;
     JQDataOptions own = options;  // readers change theirs for a while
-    MemInputBuf buffer(*handle, DSGetHandleSize(handle));
+    MemInputBuf buffer(data, size);
     TDDataReader reader(&own, &buffer, OrDefault(endianizer), 0);
     return CodeOf([&] { return UnFlatten(reader, list, extras, single); });
 }
