@@ -32,7 +32,7 @@ namespace {
 struct Stream : z_stream {
     static constexpr uint32_t kLongestPiece = 258, kSmallBlock = 8192;
     Stream() : z_stream{} {}
-    Bytef room[kSmallBlock + kLongestPiece];
+    alignas(16) Bytef room[kSmallBlock + kLongestPiece];
 };
 }  // namespace
 
