@@ -6,6 +6,7 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include <gtest/gtest.h>
 #include <list>
+#include <vector>
 
 // A kind's factory, which counts what it makes.
 class CountingFactory : public TDTypeFactory {
@@ -43,6 +44,27 @@ protected:
         EXPECT_EQ(reader.GetError(), kNoErr) << digits;
         EXPECT_EQ(buffer.GetBytesRead(), bytes.size()) << digits;
         return td.GetTDImpPtr();
+    }
+
+    struct Odd {
+        const char* name;
+        const char* digits;
+        uint32_t version = 0x10008000;
+        const Endianizer* endianizer = GetNonSwappingEndianizer();
+    };
+    // Nobody can pass over these, or their bytes mean something else where others have them.
+    void ExpectBuiltEachTime(std::vector<Odd> records)
+    {
+        for (const Odd& odd : {Odd{"record longer than it says", "00000001 0004 4001 00 01 78 0001 0000"},
+                               Odd{"record shorter than it says", "00000001 0008 0001 00 0001 0000"},
+                               Odd{"record that says it is empty", "00000001 0000 0001 00 0001 0000"},
+                               Odd{"another byte order", "01000000 0500 0300 00 0100 0000", 0x10008000, GetSwappingEndianizer()}})
+            records.push_back(odd);
+        for (const Odd& odd : records) {
+            Read(odd.digits, odd.version, odd.endianizer);
+            Read(odd.digits, odd.version, odd.endianizer);
+            EXPECT_EQ(made, 1) << odd.name;
+        }
     }
 
     int32_t made;

@@ -22,25 +22,9 @@ TEST_F(KnownRecords, BuildEqualTypesOnce)
 
 TEST_F(KnownRecords, AreOnlyThoseThatCanBeToldApart)
 {
-    const char* const number = "00000001 0005 0003 00 0001 0000";
-    struct {
-        const char* name;
-        const char* digits;
-        uint32_t version = 0x10008000;
-        const Endianizer* endianizer = GetNonSwappingEndianizer();
-    } cases[] = {
-        {"record longer than it says", "00000001 0004 4001 00 01 78 0001 0000"},
-        {"record shorter than it says", "00000001 0008 0001 00 0001 0000"},
-        {"record that says it is empty", "00000001 0000 0001 00 0001 0000"},
-        {"another byte order", "01000000 0500 0300 00 0100 0000", 0x10008000, GetSwappingEndianizer()},
-    };
-    Read(number);
-    for (const auto& c : cases) {
-        Read(c.digits, c.version, c.endianizer);
-        Read(c.digits, c.version, c.endianizer);
-        EXPECT_EQ(made, 1) << c.name;
-    }
-    Read(number, 0x09008000);
+    ExpectBuiltEachTime({});
+    Read("00000001 0005 0003 00 0001 0000");
+    Read("00000001 0005 0003 00 0001 0000", 0x09008000);
     EXPECT_EQ(made, 1) << "another version";
 }
 
