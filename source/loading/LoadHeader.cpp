@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/systems/ESystem.h"
+#include "files/resources/RFReader.h"
 #include "files/resources/ResourceNames.h"
 #include "loading/KQFileVersion.h"
 #include "loading/LoadProgress.h"
@@ -88,17 +89,20 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
     unit->ValidateCodeGenFlags();
 }
 
-static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, UHandle* header)
+// The bytes stay the file's.
+static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, const uint8_t** header)
 {
-    if (source->UsingObj()) {
-        if (const MgErr err = source->GetHandle(kKQObjectHeaderResource, resID, header))
-            return LoadFailure(err, kLoadNoUnit);
-    } else if (source->GetHandle(kKQHeaderResource, resID, header)) {
+    int32_t size = 0;
+    const QuadChar type = source->UsingObj() ? kKQObjectHeaderResource : kKQHeaderResource;
+    const MgErr err = RFReader(source->GetRFForResource(type, resID)).GetResourcePtr(type, resID, header, &size);
+    if (err && source->UsingObj())
+        return LoadFailure(err, kLoadNoUnit);
+    if (err) {
         int32_t exists = 0;
         const bool onlyCompiled = !source->Exists(kKQObjectHeaderResource, resID, &exists) && exists;
         return onlyCompiled ? LoadFailure(kWrongFileKindErr, kLoadHeaderOnly) : LoadFailure(kOlderVersionErr, kLoadTooOld);
     }
-    return DSGetHandleSize(*header) < int32_t(KQHeader::kSize) ? LoadFailure(kCorruptErr, kLoadNoUnit) : LoadError::kSuccess;
+    return size < int32_t(KQHeader::kSize) ? LoadFailure(kCorruptErr, kLoadNoUnit) : LoadError::kSuccess;
 }
 
 static LoadError FindOtherVersions(LoadInstrumentSource* source, Gexon* unit, uint32_t version)
@@ -117,10 +121,10 @@ LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon*
     int32_t verdict = 0;
     if (const MgErr err = source->CheckVersion(resID, &verdict, version); err || verdict)
         return LoadFailure(err, verdict ? verdict : kLoadNoUnit);
-    UHandle bytes = nullptr;
+    const uint8_t* bytes = nullptr;
     if (const LoadError error = ReadHeader(source, resID, &bytes); error.Failed())
         return error;
-    const KQHeader header(*bytes);
+    const KQHeader header(bytes);
     MgErr err = kNoErr;
     *unit = MakeKQOfKind(header.Kind(), identity, ExpectedKind(flags), &err);
     if (!*unit)
