@@ -52,8 +52,6 @@ std::shared_ptr<ServerConnection> TCPServerRequestHandler::ResolveConnection() c
     return nullptr;
 }
 
-uint32_t TCPServerRequestHandler::GetPeerVersion() const { return GetPeerProtocolVersion(FindConnection(m_source.connection).get()); }
-
 void TCPServerRequestHandler::RespondWithError(ConstPStr errorText)
 {
     const auto connection = ResolveConnection();

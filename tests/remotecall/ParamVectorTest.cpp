@@ -39,7 +39,7 @@ protected:
     {
         const auto body = Built(put);
         TCPPacketInflateHelper reader(nullptr, body);
-        const MgErr err = vector->Read(reader, kind, version, expected, optional, [&](const JQObjParamRec&, int32_t) -> const TDR& { return ours; });
+        const MgErr err = vector->Read(reader, m_sent, kind, version, expected, optional, [&](const JQObjParamRec&, int32_t) -> const TDR& { return ours; });
         reader.Skip(uint32_t(reader.Left()));
         return err;
     }
@@ -48,6 +48,7 @@ protected:
     SettingsServices m_settings;
     AlignedTypes m_types;
     DebugLines m_lines;
+    SentTypes m_sent;
 };
 
 TEST_F(ParamVectors, GoBackInTheFormOfTheClient)
