@@ -45,10 +45,10 @@ void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> requ
 
 std::shared_ptr<ServerConnection> TCPServerRequestHandler::ResolveConnection() const
 {
-    const ConnInfoPtr found = FindConnection(m_source.connection);
-    if (found && found->IsServer())
-        return std::static_pointer_cast<ServerConnection>(found);
-    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn " << DbgFmtHex(m_source.connection));
+    auto found = m_source.connection.lock();
+    if (found && found->IsOpen())
+        return found;
+    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn");
     return nullptr;
 }
 

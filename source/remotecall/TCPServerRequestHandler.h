@@ -4,7 +4,7 @@
 #include "remotecall/ServerConnection.h"
 
 struct ServerRequestSource {
-    uint32_t connection;  // its cookie
+    std::weak_ptr<ServerConnection> connection;
     uint32_t peerVersion;
     uint32_t uniqueID;
     JQContext* context;
