@@ -110,15 +110,17 @@ void Monitor::Stop()
 
 MgErr Monitor::Ask(const char* who, const WatchRequest& request)
 {
-    ThMutexHolder lock(m_requestRights);
+    bool isFirst = false;
     try {
+        const ThMutexHolder lock(m_requestRights);
         m_requests.push_back(request);
+        isFirst = m_requests.size() == 1;
     } catch (const std::bad_alloc&) {
         DBG_REPORT(kDPrintf, who << "Xfer buffer full");
         return kFailureErr;
     }
-    if (m_requests.size() == 1)
-        WakeUp(m_wakeUp[1]);
+    if (isFirst)
+        WakeUp(m_wakeUp[1]);  // without the lock, which the thread takes then
     return kNoErr;
 }
 
