@@ -274,7 +274,8 @@ int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
     for (WQEvent& entry : *gWEventQ) {
         if (entry.event.what == kRemoved)
             continue;
-        if (const WEvent event = entry.event; Matches(event, predicate, argument)) {
+        const WEvent event = entry.event;
+        if (Matches(event, predicate, argument) && entry.event.what != kRemoved) {  // by another purge meanwhile
             entry = {kLoopLevelMask, {}};
             DeleteWhatItOwns(event);
             removed++;
