@@ -110,17 +110,15 @@ void Monitor::Stop()
 
 MgErr Monitor::Ask(const char* who, const WatchRequest& request)
 {
-    bool isFirst = false;
+    ThMutexHolder lock(m_requestRights);
     try {
-        const ThMutexHolder lock(m_requestRights);
         m_requests.push_back(request);
-        isFirst = m_requests.size() == 1;
     } catch (const std::bad_alloc&) {
         DBG_REPORT(kDPrintf, who << "Xfer buffer full");
         return kFailureErr;
     }
-    if (isFirst)
-        WakeUp(m_wakeUp[1]);  // without the lock, which the thread takes then
+    if (m_requests.size() == 1)
+        WakeUp(m_wakeUp[1]);
     return kNoErr;
 }
 

@@ -48,7 +48,7 @@ std::shared_ptr<ServerConnection> TCPServerRequestHandler::ResolveConnection() c
     auto found = m_source.connection.lock();
     if (found && found->IsOpen())
         return found;
-    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn");
+    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn " << DbgFmtHex(m_source.cookie));
     return nullptr;
 }
 
