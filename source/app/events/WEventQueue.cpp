@@ -113,7 +113,6 @@ static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* drop
         const uint32_t number = gLastPosted.load(std::memory_order_relaxed) + 1;
         AddEntry({{loops, event}, number});
         gLastPosted.store(number, std::memory_order_relaxed);
-        GetBGAppTask()->Trigger();
     }
     return kNoErr;
 }
@@ -129,6 +128,8 @@ try {
     }
     bool dropped = false;
     MgErr err = Append(event, WLoopMask(loopKind), unique, &dropped);
+    if (!err && !dropped)
+        GetBGAppTask()->Trigger();  // without the lock, which the main loop takes first
     if (dropped && duplicate)
         duplicate(argument1, argument2);
     return err;
