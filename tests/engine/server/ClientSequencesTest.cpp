@@ -302,7 +302,7 @@ protected:
     void CallAny(const Opened* opened)
     {
         // These run, stop, open and close, or wait for an answer; the rest of them changes settings.
-        static const std::set<uint32_t> kOthers{1003, 1004, 1127, 1148, 2019, 2022, 2327, 2147, 2148, 2069};
+        static const std::set<uint32_t> kOthers{1003, 1004, 1073, 1127, 1148, 2019, 2022, 2327, 2147, 2148, 2069};
         const int32_t classId = opened ? kClassUnit : kClassApplication;
         const uint32_t number = opened ? 1000 + Draw(181) : 2005 + Draw(394);
         const MethodFacts method = FindMethod(classId, number);
