@@ -3,6 +3,7 @@
 #include "ObjectLoader.h"
 #include "components/IEditor.h"
 #include "context/ContextApi.h"
+#include "gencode/GencodeCallbacksRegistry.h"
 #include "support/UnitFiles.h"
 #include <dlfcn.h>
 
@@ -55,14 +56,26 @@ static void ManyOurs(benchmark::State& state)
 }
 BENCHMARK(ManyOurs)->Name("load and close small units/ours")->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);
 
+static ObjectLoader::Exports RoutinesByName()
+{
+    ObjectLoader::Exports exports;
+    void* routine = nullptr;
+    for (RTIdx number = 1; number < 388; number++)
+        if (const RTIdx index = 1 << 16 | number; !ResolveRTIndex(&index, &routine))
+            exports["rt_1_" + std::to_string(number)] = uint32_t(reinterpret_cast<uintptr_t>(routine));
+    return exports;
+}
+
 static void ManyPeer(benchmark::State& state)
 {
+    if (!StartEngine(state))
+        return;
     const std::string folder = EngineRoot().string() + "/c";
     const auto objectAt = [&](int64_t i) { return folder + "/small" + std::to_string(i) + ".o"; };
     for (int64_t i = 0; i < state.range(0); i++)
         if (!std::filesystem::exists(objectAt(i)))
-            ObjectLoader::Pack(TEST_OBJECTS "/small.o", objectAt(i));
-    ObjectLoader loader;
+            ObjectLoader::Pack(UNIT_FILES "/small.o", objectAt(i));
+    ObjectLoader loader(RoutinesByName());
     for (auto _ : state) {
         for (int64_t i = 0; i < state.range(0); i++)
             if (!loader.Load(objectAt(i)))

@@ -2,24 +2,28 @@
 // each module by itself, and takes the longer, the more there are.
 #pragma once
 #include "core/ByteOrder.h"
+#include "exec/dataspace/DSHeader.h"
+#include "platform/Processor.h"
+#include <cstring>
 #include <elf.h>
 #include <fcntl.h>
 #include <fstream>
 #include <memory>
 #include <string>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_map>
 #include <vector>
 #include <zlib.h>
 
-// Loads relocatable objects: each is read, unpacked, placed, linked and begun, and known by its path. Code lies behind code, and data
-// elsewhere. Their files are packed as the blocks of units are: behind the size stands a zlib stream.
+// Loads the code of units as the compiler left it, in relocatable objects: each is read, unpacked, placed, linked and begun, and known by
+// its path. Code lies behind code, and data elsewhere. Their files are packed as the blocks of units are: behind the size stands a zlib stream.
 class ObjectLoader {
 public:
-    ObjectLoader() : m_code(static_cast<uint8_t*>(mmap(nullptr, kRoom, PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0))) {}
-    ~ObjectLoader() { munmap(m_code, kRoom); }
+    using Exports = std::unordered_map<std::string, uint32_t>;  // what they call, by its name
+
+    explicit ObjectLoader(Exports exports) : m_exports(std::move(exports)), m_code(static_cast<uint8_t*>(CodeMemoryNew(kRoom))) {}
+    ~ObjectLoader() { CodeMemoryDispose(m_code); }
     ObjectLoader(const ObjectLoader&) = delete;
     ObjectLoader& operator=(const ObjectLoader&) = delete;
 
@@ -37,7 +41,7 @@ public:
     bool Load(const std::string& path)
     {
         const auto [module, isNew] = m_modules.try_emplace(path);
-        return !isNew || (Read(path.c_str()) && Place(&module->second) && Link() && Begin());
+        return !isNew || (m_code && Read(path.c_str()) && Place(&module->second) && FindSymbols() && Link() && Begin(&module->second));
     }
     void CloseAll()
     {
@@ -46,8 +50,12 @@ public:
     }
 
 private:
-    static constexpr uint32_t kRoom = 4 << 20, kMostSections = 32;
-    using Data = std::unique_ptr<uint8_t[]>;
+    static constexpr uint32_t kRoom = 8 << 20, kMostSections = 32;
+    struct Module {
+        std::unique_ptr<uint8_t[]> data;
+        DSHeader header{};
+        CodeProc procs[kCodeProcs] = {};
+    };
 
     template <class T> const T* At(uint32_t offset) const { return reinterpret_cast<const T*>(m_file.data() + offset); }
     const Elf32_Shdr* Sections() const { return At<Elf32_Shdr>(At<Elf32_Ehdr>(0)->e_shoff); }
@@ -74,13 +82,13 @@ private:
 
     static uint32_t Aligned(uint32_t place, uint32_t to) { return to ? (place + to - 1) & -to : place; }
 
-    bool Place(Data* data)
+    bool Place(Module* module)
     {
         uint32_t size = 0;
         for (const Elf32_Shdr* section = Sections(); section < Sections() + Count(); section++)
             if ((section->sh_flags & (SHF_ALLOC | SHF_EXECINSTR)) == SHF_ALLOC)
                 size = Aligned(size, section->sh_addralign) + section->sh_size;
-        *data = std::make_unique<uint8_t[]>(size);
+        module->data = std::make_unique<uint8_t[]>(size);
         m_begin = m_used = Aligned(m_used, 64);
         uint32_t next = 0;
         for (uint32_t i = 0; i < Count(); i++) {
@@ -93,7 +101,7 @@ private:
             place = Aligned(place, section.sh_addralign);
             if (isCode && section.sh_size > kRoom - place)
                 return false;
-            m_places[i] = (isCode ? m_code : data->get()) + place;
+            m_places[i] = (isCode ? m_code : module->data.get()) + place;
             place += section.sh_size;
             if (section.sh_type != SHT_NOBITS)
                 std::copy_n(At<uint8_t>(section.sh_offset), section.sh_size, m_places[i]);
@@ -101,47 +109,77 @@ private:
         return true;
     }
 
+    const Elf32_Shdr* Symbols() const
+    {
+        const Elf32_Shdr* section = Sections();
+        while (section < Sections() + Count() && section->sh_type != SHT_SYMTAB)
+            section++;
+        return section;
+    }
+
+    // Their addresses, and that of the routine that fills the module's table.
+    bool FindSymbols()
+    {
+        const Elf32_Shdr* const table = Symbols();
+        const char* const names = At<char>(Sections()[table->sh_link].sh_offset);
+        const Elf32_Sym* const symbols = At<Elf32_Sym>(table->sh_offset);
+        m_symbols.resize(table->sh_size / sizeof(Elf32_Sym));
+        m_fillTable = 0;
+        for (size_t i = 1; i < m_symbols.size(); i++) {
+            const char* const name = names + symbols[i].st_name;
+            if (symbols[i].st_shndx == SHN_UNDEF) {
+                const auto found = m_exports.find(name);
+                if (found == m_exports.end())
+                    return false;
+                m_symbols[i] = found->second;
+            } else if (symbols[i].st_shndx < Count()) {
+                m_symbols[i] = uint32_t(reinterpret_cast<uintptr_t>(m_places[symbols[i].st_shndx])) + symbols[i].st_value;
+                if (ELF32_ST_BIND(symbols[i].st_info) == STB_GLOBAL && std::strcmp(name, "InitCodePtrs") == 0)
+                    m_fillTable = m_symbols[i];
+            }
+        }
+        return m_fillTable;
+    }
+
     bool Link() const
     {
         for (const Elf32_Shdr* section = Sections(); section < Sections() + Count(); section++) {
             if (section->sh_type != SHT_RELA || !m_places[section->sh_info])
                 continue;
-            const Elf32_Sym* const symbols = At<Elf32_Sym>(Sections()[section->sh_link].sh_offset);
             const Elf32_Rela* const first = At<Elf32_Rela>(section->sh_offset);
-            for (const Elf32_Rela* each = first; each < first + section->sh_size / sizeof(Elf32_Rela); each++) {
-                const Elf32_Sym& symbol = symbols[ELF32_R_SYM(each->r_info)];
-                if (symbol.st_shndx >= Count() || !m_places[symbol.st_shndx])
+            for (const Elf32_Rela* each = first; each < first + section->sh_size / sizeof(Elf32_Rela); each++)
+                if (!Patch(m_places[section->sh_info] + each->r_offset, ELF32_R_TYPE(each->r_info), m_symbols[ELF32_R_SYM(each->r_info)] + uint32_t(each->r_addend)))
                     return false;
-                const auto value = uint32_t(reinterpret_cast<uintptr_t>(m_places[symbol.st_shndx])) + symbol.st_value + uint32_t(each->r_addend);
-                if (!Patch(m_places[section->sh_info] + each->r_offset, ELF32_R_TYPE(each->r_info), value))
-                    return false;
-            }
         }
         return true;
     }
     static bool Patch(uint8_t* at, uint32_t kind, uint32_t value)
     {
+        constexpr uint32_t kDistance = 0x3FFFFFC;
+        uint32_t* const word = reinterpret_cast<uint32_t*>(at);
         switch (kind) {
-        case R_PPC_ADDR32: *reinterpret_cast<uint32_t*>(at) = value; return true;
+        case R_PPC_ADDR32: *word = value; return true;
         case R_PPC_ADDR16_LO: *reinterpret_cast<uint16_t*>(at) = uint16_t(value); return true;
         case R_PPC_ADDR16_HA: *reinterpret_cast<uint16_t*>(at) = uint16_t((value + 0x8000) >> 16); return true;
+        case R_PPC_REL24: *word = (*word & ~kDistance) | ((value - uint32_t(reinterpret_cast<uintptr_t>(at))) & kDistance); return true;
         default: return false;
         }
     }
 
-    bool Begin() const
+    bool Begin(Module* module) const
     {
-        __builtin___clear_cache(m_code + m_begin, m_code + m_used);
-        for (uint32_t i = 0; i < Count(); i++)
-            if (Sections()[i].sh_type == SHT_INIT_ARRAY)
-                for (uint32_t n = 0; n < Sections()[i].sh_size / sizeof(void*); n++)
-                    reinterpret_cast<void (**)()>(m_places[i])[n]();
+        FlushCodeRange(m_code + m_begin, m_used - m_begin);
+        module->header.procs = module->procs;
+        reinterpret_cast<void (*)(DSHeader*)>(m_fillTable)(&module->header);
         return true;
     }
 
+    const Exports m_exports;
     uint8_t* const m_code;
     uint32_t m_used = 0, m_begin = 0;  // of the code: in all, and where the module's begins
     std::vector<uint8_t> m_packed, m_file;
     uint8_t* m_places[kMostSections] = {};  // of the module's sections
-    std::unordered_map<std::string, Data> m_modules;
+    std::vector<uint32_t> m_symbols;
+    uint32_t m_fillTable = 0;
+    std::unordered_map<std::string, Module> m_modules;
 };

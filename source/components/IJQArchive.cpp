@@ -1,6 +1,6 @@
 #include "components/IJQArchive.h"
 #include "core/ByteOrder.h"
-#include "core/memory/MemoryManager.h"
+#include "files/resources/RFReader.h"
 
 MgErr IJQArchive::GetKQVersion(int32_t refnum, uint32_t* version)
 {
@@ -10,13 +10,14 @@ MgErr IJQArchive::GetKQVersion(int32_t refnum, uint32_t* version)
     *version = 0;
     MgErr err = kNoErr;
     for (auto [type, offset] : kPlaces) {
-        UHandle data = nullptr;
-        err = RGet(refnum, type, 0, &data);
+        const uint8_t* data = nullptr;
+        int32_t size = 0;
+        err = RFReader(refnum).GetResourcePtr(type, 0, &data, &size);
         if (err)
             continue;
-        if (DSGetHandleSize(data) < offset + 4)
+        if (uint32_t(size) < offset + 4)
             return kCorruptErr;
-        *version = ReadBE32(*data + offset);
+        *version = ReadBE32(data + offset);
         return kNoErr;
     }
     return err;

@@ -1,19 +1,19 @@
 #include "loading/KQFileVersion.h"
 #include "core/ByteOrder.h"
-#include "core/memory/MemoryManager.h"
-#include "files/resources/ResourceManager.h"
+#include "files/resources/RFReader.h"
 #include "loading/LoadError.h"
 #include "types/core/variants/DataVersion.h"
 
 // The word at that place of a resource; kCorruptErr when it is shorter.
 static MgErr ReadWord(int32_t resFile, QuadChar type, int32_t resID, uint32_t offset, uint32_t* word)
 {
-    UHandle data = nullptr;
-    if (const MgErr err = RGet(resFile, type, resID, &data))
+    const uint8_t* data = nullptr;
+    int32_t size = 0;
+    if (const MgErr err = RFReader(resFile).GetResourcePtr(type, resID, &data, &size))
         return err;
-    if (uint32_t(DSGetHandleSize(data)) < offset + 4)
+    if (uint32_t(size) < offset + 4)
         return kCorruptErr;
-    *word = ReadBE32(*data + offset);
+    *word = ReadBE32(data + offset);
     return kNoErr;
 }
 

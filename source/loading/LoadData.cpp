@@ -7,6 +7,7 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "files/resources/ResourceBytes.h"
 #include "loading/KQFileVersion.h"
 #include "loading/LoadSteps.h"
 #include "loading/SavedTypeMap.h"
@@ -18,18 +19,6 @@
 #include <utility>
 
 namespace {
-
-// A handle of the caller, gone at the end of the scope.
-class OwnHandle {
-public:
-    ~OwnHandle() { DSDisposeHandle(m_handle); }
-    UHandle* Out() { return &m_handle; }
-    UHandle Get() const { return m_handle; }
-    uint32_t Size() const { return m_handle ? DSGetHandleSize(m_handle) : 0; }
-
-private:
-    UHandle m_handle = nullptr;
-};
 
 // Code is unpacked where it will run: units are large.
 class CodeBlockBuf : public OutputBuf {
@@ -51,14 +40,6 @@ private:
 
 }  // namespace
 
-// A compressed resource. The packed bytes go back to the file at once, because units are large.
-static LoadError Uncompress(UHandle packed, UHandle* plain)
-{
-    const MgErr err = ZUncompressDataChecked(packed, plain);
-    RRelease(packed);
-    return err ? LoadFailure(err, kLoadCannotUncompress) : LoadError::kSuccess;
-}
-
 constexpr uint32_t kMapWithoutDefaults = 0x800;  // of the whole type map
 constexpr int32_t kDataSpaceAlignment = 64;      // more than any datum asks for, and a whole number of cache lines
 
@@ -73,17 +54,16 @@ static LoadError ReadTypeMap(Gexon* unit, LoadInstrumentSource* source, int32_t 
 
 static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, JQDataOptions* options)
 {
-    OwnHandle defaults;
+    UnpackedBlock defaults;
     if (!(unit->m_dstm->GetFlags() & kMapWithoutDefaults)) {
-        UHandle packed = nullptr;
-        if (const MgErr err = source->GetHandle(kDefaultsResource, resID, &packed))
-            return LoadFailure(err, kLoadBadTypeMap);
-        if (const LoadError error = Uncompress(packed, defaults.Out()); error.Failed())
-            return error;
+        const ResourceBytes packed(source->GetRFForResource(kDefaultsResource, resID), kDefaultsResource, resID);
+        if (packed.Error())
+            return LoadFailure(packed.Error(), kLoadBadTypeMap);
+        if (const MgErr err = defaults.Unpack(packed.Data(), packed.Size()))
+            return LoadFailure(err, kLoadCannotUncompress);
     }
     MgErr err = kNoErr;
-    unit->m_execution.dataBlock = DataSpaceCreateFromFlatData(&err, unit, kDataSpaceAlignment, defaults.Get() ? *defaults.Get() : nullptr,
-                                                              defaults.Size(), options);
+    unit->m_execution.dataBlock = DataSpaceCreateFromFlatData(&err, unit, kDataSpaceAlignment, defaults.Data(), defaults.Size(), options);
     return unit->m_execution.dataBlock ? LoadError::kSuccess : LoadFailure(err, kLoadNoDataSpace);
 }
 
@@ -118,11 +98,10 @@ static LoadError CheckCode(const AlignedBlock& code)
     return platform == kThisPlatform ? LoadError::kSuccess : LoadFailure(kNoErr, kLoadOtherPlatform);
 }
 
-static LoadError TakeCode(Gexon* unit, UHandle packed)
+static LoadError TakeCode(Gexon* unit, const ResourceBytes& packed)
 {
     CodeBlockBuf code;
-    const MgErr err = ZDecompressToOutputBuf(packed, &code);
-    RRelease(packed);
+    const MgErr err = ZDecompressToOutputBuf(packed.Data(), packed.Size(), &code);
     if (err == kMemErr && !code.Block()) {
         Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
         return LoadError::kSuccess;
@@ -136,17 +115,24 @@ static LoadError TakeCode(Gexon* unit, UHandle packed)
     return LoadError::kSuccess;
 }
 
+static LoadError ReadCodeResource(Gexon* unit, LoadInstrumentSource* source, int32_t resID, bool* exists)
+{
+    constexpr QuadChar kCode = MakeQuadChar("KQCD");
+    const ResourceBytes packed(source->GetRFForResource(kCode, resID), kCode, resID);
+    *exists = !packed.Error();
+    return *exists ? TakeCode(unit, packed) : LoadError::kSuccess;
+}
+
 LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resID, LoadStateFlags flags, bool skipReading)
 {
     const bool needsNoCode = ExecUnits().RemoteClientPanel(unit) || flags.Has(LoadStateFlags::kLoadingDialogForEdit | LoadStateFlags::kLoadingDialog);
     if (!needsNoCode) {
-        UHandle packed = nullptr;
-        if (!skipReading && !source->GetHandle(MakeQuadChar("KQCD"), resID, &packed)) {
-            if (const LoadError error = TakeCode(unit, packed); error.Failed())
+        bool hasCode = false;
+        if (!skipReading)
+            if (const LoadError error = ReadCodeResource(unit, source, resID, &hasCode); error.Failed())
                 return error;
-        } else if (unit->Kind() != kStatechartKQ) {
+        if (!hasCode && unit->Kind() != kStatechartKQ)
             Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
-        }
         if (unit->m_execution.dataBlock)
             DSSetLocked(unit->m_execution.dataBlock, unit->GetContext()->DoNotPatchDSLinks() || !KQLoadStateIs(unit, kThisPlatform));
     }

@@ -3,6 +3,8 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
+#include "exec/systems/ESystem.h"
+#include "files/resources/RFReader.h"
 #include "files/resources/ResourceNames.h"
 #include "loading/KQFileVersion.h"
 #include "loading/LoadProgress.h"
@@ -87,17 +89,20 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
     unit->ValidateCodeGenFlags();
 }
 
-static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, UHandle* header)
+// The bytes stay the file's.
+static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, const uint8_t** header)
 {
-    if (source->UsingObj()) {
-        if (const MgErr err = source->GetHandle(kKQObjectHeaderResource, resID, header))
-            return LoadFailure(err, kLoadNoUnit);
-    } else if (source->GetHandle(kKQHeaderResource, resID, header)) {
+    int32_t size = 0;
+    const QuadChar type = source->UsingObj() ? kKQObjectHeaderResource : kKQHeaderResource;
+    const MgErr err = RFReader(source->GetRFForResource(type, resID)).GetResourcePtr(type, resID, header, &size);
+    if (err && source->UsingObj())
+        return LoadFailure(err, kLoadNoUnit);
+    if (err) {
         int32_t exists = 0;
         const bool onlyCompiled = !source->Exists(kKQObjectHeaderResource, resID, &exists) && exists;
         return onlyCompiled ? LoadFailure(kWrongFileKindErr, kLoadHeaderOnly) : LoadFailure(kOlderVersionErr, kLoadTooOld);
     }
-    return DSGetHandleSize(*header) < int32_t(KQHeader::kSize) ? LoadFailure(kCorruptErr, kLoadNoUnit) : LoadError::kSuccess;
+    return size < int32_t(KQHeader::kSize) ? LoadFailure(kCorruptErr, kLoadNoUnit) : LoadError::kSuccess;
 }
 
 static LoadError FindOtherVersions(LoadInstrumentSource* source, Gexon* unit, uint32_t version)
@@ -116,10 +121,10 @@ LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon*
     int32_t verdict = 0;
     if (const MgErr err = source->CheckVersion(resID, &verdict, version); err || verdict)
         return LoadFailure(err, verdict ? verdict : kLoadNoUnit);
-    UHandle bytes = nullptr;
+    const uint8_t* bytes = nullptr;
     if (const LoadError error = ReadHeader(source, resID, &bytes); error.Failed())
         return error;
-    const KQHeader header(*bytes);
+    const KQHeader header(bytes);
     MgErr err = kNoErr;
     *unit = MakeKQOfKind(header.Kind(), identity, ExpectedKind(flags), &err);
     if (!*unit)
@@ -134,13 +139,11 @@ LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resID, Gexon*
 
 void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
 {
-    constexpr int16_t kSubroutinePriority = 5, kHighestPriority = 4;
-
     if (unit->m_persistFlags1 & kKQSubroutine) {
         unit->m_priority = kSubroutinePriority;
         unit->m_prefExecSystem = -1;
-    } else if (unit->m_priority > kHighestPriority) {
-        unit->m_priority = kHighestPriority;
+    } else if (unit->m_priority > kTimeCriticalPriority) {
+        unit->m_priority = kTimeCriticalPriority;
     }
 
     const bool hasDebugCode(unit->m_instrState & kKQHasDebugCode);

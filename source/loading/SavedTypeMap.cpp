@@ -1,7 +1,7 @@
 #include "loading/SavedTypeMap.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
-#include "files/resources/ResourceManager.h"
+#include "files/resources/ResourceBytes.h"
 #include "text/streams/ZUncompress.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/CallTypeMap.h"
@@ -14,18 +14,18 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDVoid.h"
 
-static MgErr ReadTypesAndWords(int32_t resFile, int32_t resID, const JQDataOptions& options, TMTypeList* types, int32_t** words)
+static MgErr ReadMap(int32_t resFile, int32_t resID, const JQDataOptions& options, std::vector<SavedType>* entries)
 {
     constexpr uint32_t kLastPlain = 0x10006051;
-    UHandle resource = nullptr;
-    if (const MgErr err = RGet(resFile, kTypeMapResource, resID, &resource))
+    const ResourceBytes resource(resFile, kTypeMapResource, resID);
+    if (resource.Error())
+        return resource.Error();
+    if (options.version <= kLastPlain)
+        return ReadSavedTypes(options, resource.Data(), resource.Size(), entries, true, false, nullptr);
+    UnpackedBlock plain;
+    if (const MgErr err = plain.Unpack(resource.Data(), resource.Size()))
         return err;
-    AutoDSHandle<UHandle> plain;
-    MgErr err = options.version > kLastPlain ? ZUncompressDataChecked(resource, plain.Slot()) : kNoErr;
-    if (!err)
-        err = UnFlattenTypeListHandle(options, plain ? plain.Get() : resource, types, words, false, nullptr);
-    RRelease(resource);
-    return err;
+    return ReadSavedTypes(options, plain.Data(), plain.Size(), entries, true, false, nullptr);
 }
 
 static MgErr RepairHeader(TDR& header, int32_t* headerRepaired)
@@ -77,18 +77,16 @@ MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resID, const JQDa
     constexpr uint32_t kLastWithoutMap = 0x08002128;
     if (!map->IsInitialized() || options.version <= kLastWithoutMap)
         return kFailureErr;
-    // One word for each type. The last type is void: its word belongs to the whole map.
-    TMTypeList types;
-    AutoDSPtr<int32_t*> words;
-    if (const MgErr err = ReadTypesAndWords(resFile, resID, options, &types, words.Slot()))
+    // Each type with its flags. The last one is void, and has those of the whole map.
+    std::vector<SavedType> entries;
+    if (const MgErr err = ReadMap(resFile, resID, options, &entries))
         return err;
-    const int32_t entries = types.GetNumTypes() - 1;
-    if (entries < 1)
+    if (entries.size() < 2)
         return kCorruptErr;
-    for (int32_t i = 0; i < entries; i++)
-        if (const MgErr err = AddSavedEntry(map, TDR(types.GetTD(i)), words[i], options.version, headerRepaired))
+    for (size_t i = 0; i < entries.size() - 1; i++)
+        if (const MgErr err = AddSavedEntry(map, TDR(entries[i].td), entries[i].extra, options.version, headerRepaired))
             return err;
-    map->SetFlags(words[entries]);
+    map->SetFlags(entries.back().extra);
     return kNoErr;
 }
 

@@ -1,7 +1,6 @@
 #include "loading/TypeListResources.h"
 #include "core/DebugStream.h"
-#include "core/memory/AutoDeletor.h"
-#include "files/resources/ResourceManager.h"
+#include "files/resources/ResourceBytes.h"
 #include "linker/graph/LinkIdentity.h"
 #include "loading/LoadInstrumentSource.h"
 #include "loading/containers/PackedLibraryAccess.h"
@@ -19,24 +18,21 @@ JQDataOptions OptionsToRead(const LinkIdentity& unit, uint32_t version, TMTypeLi
     return options;
 }
 
-static MgErr ReadList(UHandle resource, const JQDataOptions& options, TMTypeList* types)
+static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& options, TMTypeList* types)
 {
-    AutoDSHandle<UHandle> plain;
-    if (const MgErr err = ZUncompressDataChecked(resource, plain.Slot()))
+    UnpackedBlock plain;
+    if (const MgErr err = plain.Unpack(resource.Data(), resource.Size()))
         return err;
-    return UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr);
+    return UnFlattenTypeList(options, plain.Data(), plain.Size(), types, nullptr, false, nullptr);
 }
 
 MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQDataOptions& options, TMTypeList* types)
 {
     constexpr uint32_t kFirstReliedOn = 0x08602039;
-    UHandle resource = nullptr;
-    const MgErr missing = RGet(resFile, resType, resID, &resource);
-    if (!missing) {
-        const MgErr err = ReadList(resource, options, types);
-        RRelease(resource);
-        return err;
-    }
+    const ResourceBytes resource(resFile, resType, resID);
+    const MgErr missing = resource.Error();
+    if (!missing)
+        return ReadList(resource, options, types);
     if (missing == kMemErr)
         return missing;
     if (VersionShouldMutate(options.version, kFirstReliedOn))

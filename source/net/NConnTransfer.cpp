@@ -166,6 +166,18 @@ struct TransferRequest {
 };
 }  // namespace
 
+// Who reads ahead mostly has the rest of a message already.
+static bool ReadsWhatHasCome(NConnInfo& conn, const TransferRequest& request, int32_t wanted)
+{
+    const std::string_view rest = conn.readAhead.Rest();
+    if (request.mode != kReadAhead || rest.size() < size_t(wanted))
+        return false;
+    memcpy(request.buf, rest.data(), size_t(wanted));
+    conn.readAhead.Take(size_t(wanted));
+    *request.count = wanted;
+    return true;
+}
+
 // One turn. The operation is made with the first one; who doesn't wait comes again at once while there is more.
 static MgErr TakeTurn(uint32_t cookie, const TransferRequest& request, int32_t wanted, bool isWrite, Operation& operation)
 {
@@ -176,6 +188,8 @@ static MgErr TakeTurn(uint32_t cookie, const TransferRequest& request, int32_t w
     Operation& place = isWrite ? conn->write : conn->read;
     if (conn->kind == kConnecting || place)
         return kConnBusyErr;
+    if (!isWrite && ReadsWhatHasCome(*conn, request, wanted))
+        return kNoErr;
 
     if (!operation) {
         operation = NewOperation(*conn, request.callback, request.refcon, request.timeoutMs);

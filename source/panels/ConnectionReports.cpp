@@ -107,12 +107,13 @@ MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, int32_t* active)
     return CodeOf([&] {
         std::vector<Viewing> all;
         int32_t controller = -1;
-        for (const PanelViewer& viewer : ViewersOf(unit))
-            if (FPServerConnectionPtr connection = HeldFPConnection(viewer.connection)) {
-                if (viewer.hasControl)
-                    controller = int32_t(all.size());
-                all.push_back({connection, FindRemoteFPObserver(unit, connection.get()), unit->m_identity.GetDelimitedName()});
-            }
+        for (const Gexon* each : WithClones(unit))
+            for (const PanelViewer& viewer : ViewersOf(each))
+                if (FPServerConnectionPtr connection = HeldFPConnection(viewer.connection)) {
+                    if (viewer.hasControl)
+                        controller = int32_t(all.size());
+                    all.push_back({connection, FindRemoteFPObserver(each, connection.get()), unit->m_identity.GetDelimitedName()});
+                }
         if (active)
             *active = controller;
         return Report(all, array);

@@ -42,10 +42,14 @@ ParamVector::~ParamVector()
 
 struct ParamVector::Reading {
     TCPPacketInflateHelper& reader;
+    SentTypes& types;
     const Kind kind;
     const uint32_t peerVersion;
 
-    Reading(TCPPacketInflateHelper& itsReader, Kind itsKind, uint32_t version) : reader(itsReader), kind(itsKind), peerVersion(version) {}
+    Reading(TCPPacketInflateHelper& itsReader, SentTypes& itsTypes, Kind itsKind, uint32_t version)
+        : reader(itsReader), types(itsTypes), kind(itsKind), peerVersion(version)
+    {
+    }
 
     bool KnowsFlags() const { return peerVersion >= kFirstWithFlags; }
     bool IsOfMethod() const { return kind == kParameters || kind == kParametersWithOwnFlags; }
@@ -118,12 +122,13 @@ struct ParamVector::Reading {
     }
 
     // The type and the value; size is that of both.
-    TDR ReadValue(JQObjParamRec* entry, uint32_t size, const TDR& ours)
+    SentTypePtr ReadValue(JQObjParamRec* entry, uint32_t size, const TDR& ours)
     {
-        uint32_t typeSize = 0;
-        const TDR client = reader.ReadTypeDescriptor(false, peerVersion, &typeSize);
-        if (!client || typeSize > size)
+        SentTypePtr sent = types.Read(reader, peerVersion);
+        if (!sent || sent->flat.size() > size)
             OrThrow(kFailureErr);
+        const auto typeSize = uint32_t(sent->flat.size());
+        const TDR& client = sent->type;
         const bool takesClients = entry->flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor) || !ours || ours.IsVoid();
         if (!takesClients && !Fits(client, ours))
             OrThrow(kFailureErr);
@@ -137,14 +142,15 @@ struct ParamVector::Reading {
             OrThrow(type.InflateDefData(data, false, true));
         else
             OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
-        return IsLaidOutAs(client, type) ? client : type;  // it goes back as what the client calls it, if it can
+        return IsLaidOutAs(client, type) ? std::move(sent) : nullptr;  // it goes back as what the client calls it, if it can
     }
 
 private:
     bool m_hasPath = false;
 };
 
-MgErr ParamVector::Read(TCPPacketInflateHelper& reader, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional, const TypeOf& typeOf)
+MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional,
+                        const TypeOf& typeOf)
 {
     constexpr int32_t kSmallestEntry = 2 * sizeof(uint32_t);
     const auto count = int32_t(reader.ReadLong());
@@ -160,7 +166,7 @@ MgErr ParamVector::Read(TCPPacketInflateHelper& reader, Kind kind, uint32_t peer
     return CodeOf([&] {
         m_entries.resize(size_t(count));  // the reply has as many, too
         m_clientTypes.resize(m_entries.size());
-        Reading reading(reader, kind, peerVersion);
+        Reading reading(reader, types, kind, peerVersion);
         for (int32_t i = 0; i < count; i++) {
             JQObjParamRec& entry = m_entries[i];
             reading.ReadHeader(&entry);
@@ -191,10 +197,11 @@ static void PutProperty(TCPServerPacket& packet, const JQObjParamRec& entry)
 int32_t ParamVector::PutEntry(TCPServerParamPacket& packet, uint32_t peerVersion, int32_t i) const
 {
     const JQObjParamRec& entry = m_entries[i];
-    const TDR& type = m_clientTypes[i] ? m_clientTypes[i] : entry.type;
+    const SentType* const sent = m_clientTypes[i].get();
+    const TDR& type = sent ? sent->type : entry.type;
     int32_t size = 0;
     if (entry.data && type) {
-        size = packet.PutTypeDescriptor(type, peerVersion);
+        size = sent ? packet.PutBytes(sent->flat) : packet.PutTypeDescriptor(type, peerVersion);
         if (entry.flags & kParamIsRead)
             size += packet.PutData(entry.data, type, peerVersion);
     }

@@ -1,6 +1,7 @@
 // The properties, or the parameters of a method, that travel with a request and its reply. The types are checked when they are read;
 // the values then go in and out in place.
 #pragma once
+#include "remotecall/SentTypes.h"
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TCPServerPacket.h"
 #include "server/ServerCalls.h"
@@ -42,7 +43,8 @@ public:
 
     // A method has so many parameters, and the last ones may be missing; -1: any number. kArgErr: too many or too few, kMemErr: none,
     // kFailureErr: a type that doesn't fit.
-    [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional, const TypeOf& typeOf);
+    [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional,
+                             const TypeOf& typeOf);
 
     void DropValue(int32_t i);  // as if the client had sent none
 
@@ -63,5 +65,5 @@ private:
     int32_t PutEntry(TCPServerParamPacket& packet, uint32_t peerVersion, int32_t i) const;
 
     std::vector<JQObjParamRec> m_entries;
-    std::vector<TDR> m_clientTypes;  // one for each; null: the client sent none
+    std::vector<SentTypePtr> m_clientTypes;  // one for each; null: the client sent none, or gets this engine's
 };

@@ -244,7 +244,8 @@ void ServerConnection::HandleRequest()
     JQContext* const context = Context();
     if (!context)
         return void(Close(kArgErr));
-    if (auto request = NewServerRequest(TSMessage(header.msg), {Cookie(), header.uniqueID, context, Body()}))
+    const ServerRequestSource source{Cookie(), std::static_pointer_cast<ServerConnection>(Held()), PeerVersion(), header.uniqueID, context, Body()};
+    if (auto request = NewServerRequest(TSMessage(header.msg), source))
         return TCPServerRequestHandler::Handle(std::move(request));
     DBG_REPORT(kDPrintf, "ServerConnection::HandleCompletedMessageSelf:  unexpected server message \""
                              << TSMessageName(header.msg) << "\" (" << header.msg << "); uid=" << DbgFmtHex(header.uniqueID));

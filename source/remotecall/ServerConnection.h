@@ -1,6 +1,7 @@
 // The connection of one client, with all that this engine has handed out to him. Main loop.
 #pragma once
 #include "remotecall/ConnInfo.h"
+#include "remotecall/SentTypes.h"
 #include <array>
 #include <functional>
 
@@ -28,6 +29,8 @@ public:
     static const JQContext* ContextOf(RefKind kind, uint32_t ref);  // null: it leads nowhere, or to another engine
     void GiveUp(const JQContext* application);  // releases what leads there
     bool Holds(RefKind kind, uint32_t ref) const;  // also the application that he has connected to
+
+    SentTypes sentTypes;
 
     bool IsServer() const override { return true; }
     void CloseIfServer(const JQContext* context) override;  // null: whatever its context is

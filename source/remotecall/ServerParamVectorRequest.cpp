@@ -52,22 +52,24 @@ static bool Holds(const ServerConnection& connection, int32_t classId, uint32_t 
 }
 
 // What comes with the request is subject to the same rule as the addressee.
-MgErr ServerParamVectorRequest::CheckRefs() const
+MgErr ServerParamVectorRequest::CheckRefs(const ServerConnection& connection) const
 {
-    const auto connection = ResolveConnection();
     MgErr err = kNoErr;
-    for (int32_t i = 0; connection && i < m_vector.Count() && !err; i++)
+    for (int32_t i = 0; i < m_vector.Count() && !err; i++)
         if (const JQObjParamRec& entry = m_vector.Entries()[i]; entry.data && !(entry.flags & kParamIsRead))
             err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
-                return Holds(*connection, ClassOf(type), *ref) ? kNoErr : kBadObjRefErr;
+                return Holds(connection, ClassOf(type), *ref) ? kNoErr : kBadObjRefErr;
             });
     return err;
 }
 
 void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf)
 {
-    const MgErr err = m_vector.Read(reader, kind, GetPeerVersion(), expected, expected, typeOf);
-    SetError(err ? err : CheckRefs());
+    const auto connection = ResolveConnection();
+    if (!connection)
+        return SetError(kConnClosedErr);
+    const MgErr err = m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), expected, expected, typeOf);
+    SetError(err ? err : CheckRefs(*connection));
 }
 
 template <class Visit> MgErr ServerParamVectorRequest::VisitOutputs(Visit visit)

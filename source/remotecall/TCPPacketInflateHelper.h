@@ -20,6 +20,7 @@ public:
     bool HasFailed() const { return m_failed; }         // something was missing or could not be read
 
     const JQContext* Context() const { return m_context; }
+    std::string_view Ahead() const { return m_body ? std::string_view(reinterpret_cast<const char*>(*m_body) + m_offset, size_t(Left())) : ""; }
     void Skip(uint32_t count) { (void)Take("Skip", count, true); }
     // Size bytes that begin extra bytes further on; all stay. False: they are not all there.
     bool CopyAhead(void* to, uint32_t extra, uint32_t size) const;

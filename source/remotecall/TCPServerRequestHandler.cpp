@@ -45,14 +45,12 @@ void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> requ
 
 std::shared_ptr<ServerConnection> TCPServerRequestHandler::ResolveConnection() const
 {
-    const ConnInfoPtr found = FindConnection(m_source.connection);
-    if (found && found->IsServer())
-        return std::static_pointer_cast<ServerConnection>(found);
-    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn " << DbgFmtHex(m_source.connection));
+    auto found = m_source.connection.lock();
+    if (found && found->IsOpen())
+        return found;
+    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn " << DbgFmtHex(m_source.cookie));
     return nullptr;
 }
-
-uint32_t TCPServerRequestHandler::GetPeerVersion() const { return GetPeerProtocolVersion(FindConnection(m_source.connection).get()); }
 
 void TCPServerRequestHandler::RespondWithError(ConstPStr errorText)
 {

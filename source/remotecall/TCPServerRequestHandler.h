@@ -4,7 +4,9 @@
 #include "remotecall/ServerConnection.h"
 
 struct ServerRequestSource {
-    uint32_t connection;  // its cookie
+    uint32_t cookie;  // of the connection
+    std::weak_ptr<ServerConnection> connection;
+    uint32_t peerVersion;
     uint32_t uniqueID;
     JQContext* context;
     UHandle body;         // only while the request reads it
@@ -33,7 +35,7 @@ protected:
 
     // Null, reported: the client has gone. Then nothing is sent.
     std::shared_ptr<ServerConnection> ResolveConnection() const;
-    uint32_t GetPeerVersion() const;
+    uint32_t GetPeerVersion() const { return m_source.peerVersion; }
     // With the error that is set; a null text is none.
     void RespondWithError(ConstPStr errorText);
     // Builds the reply: put gets the connection, is called twice, as by TCPServerPacket::Build, and finds the header written.

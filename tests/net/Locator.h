@@ -3,11 +3,13 @@
 #include "net/ServiceLocator.h"
 #include "platform/Sockets.h"
 #include "support/EngineThread.h"
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <poll.h>
 #include <string>
+#include <sys/socket.h>
 #include <vector>
 
 #define LOCATOR_HEAD "HTTP/1.0 200 OK\r\n"
@@ -22,7 +24,7 @@ public:
     ~Locator()
     {
         m_isOver = true;
-        JQSocket(SocketOpen(false)).Connect({0x7F000001, gServiceLocatorPort});
+        shutdown(m_socket.GetFd(), SHUT_RDWR);  // who connected would wait for minutes behind many others
         m_thread.Join();
         gServiceLocatorPort = 3580;
     }
@@ -59,9 +61,9 @@ private:
             SocketAddress peer;
             const auto client = m_socket.Accept(&peer);
             std::string request;
-            char letter;
-            while (!request.ends_with("\r\n\r\n") && client->Recv(&letter, 1) == 1)
-                request += letter;
+            char letters[1000];
+            for (int32_t size = 1; size > 0 && !request.ends_with("\r\n\r\n"); request.append(letters, size_t(std::max(size, 0))))
+                size = client->Recv(letters, sizeof letters);
             if (request.empty())
                 continue;
             {

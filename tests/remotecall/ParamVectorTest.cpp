@@ -39,7 +39,7 @@ protected:
     {
         const auto body = Built(put);
         TCPPacketInflateHelper reader(nullptr, body);
-        const MgErr err = vector->Read(reader, kind, version, expected, optional, [&](const JQObjParamRec&, int32_t) -> const TDR& { return ours; });
+        const MgErr err = vector->Read(reader, m_sent, kind, version, expected, optional, [&](const JQObjParamRec&, int32_t) -> const TDR& { return ours; });
         reader.Skip(uint32_t(reader.Left()));
         return err;
     }
@@ -48,6 +48,7 @@ protected:
     SettingsServices m_settings;
     AlignedTypes m_types;
     DebugLines m_lines;
+    SentTypes m_sent;
 };
 
 TEST_F(ParamVectors, GoBackInTheFormOfTheClient)
@@ -88,6 +89,37 @@ TEST_F(ParamVectors, GoBackInTheFormOfTheClient)
         reader.Skip(reader.ReadLong());
         EXPECT_EQ(reader.Left(), isOld ? 0 : 3);
         reader.Skip(uint32_t(reader.Left()));
+    }
+}
+
+// The connection remembers simple types by their bytes: none may be taken for another, whatever came before.
+TEST_F(ParamVectors, HaveTheTypesThatTheClientSent)
+{
+    constexpr int32_t kTypes = 24;
+    std::vector<TDR> types;
+    for (int32_t i = 0; i < kTypes; i++) {
+        const std::string label(size_t(i % 6), 'a');
+        types.push_back(i % 4 == 0 ? TDR(TDRInt32(label.c_str())) : i % 4 == 1 ? TDR(TDRUInt32(label.c_str())) : i % 4 == 2 ? TDR(TDRFloat64(label.c_str()))
+                                                                                                                  : TDRRepeatedBlock(TDWRepeatedBlock(i, GetiB(), nullptr)));
+    }
+    for (const uint32_t version : {kLastOldTypeDescriptorsVersion, uint32_t(gJQEditorVersion)}) {
+        m_sent = {};
+        for (int32_t step = 0; step < 20 * kTypes; step++) {
+            const TDR& type = types[size_t(step * step / 7 % kTypes)];
+            SCOPED_TRACE(step);
+            ParamVector vector;
+            ASSERT_EQ(Read(&vector, ParamVector::kParameters, [&](TCPServerParamPacket& packet) {
+                packet.PutLong(1);
+                packet.PutLong(kParamIsRead);
+                PutValue(packet, 0, type, nullptr, version);
+            }, GetVoidTD(), version), kNoErr);
+            EXPECT_EQ(vector.Entries()[0].type, type);
+            const auto body = Built([&](TCPServerParamPacket& packet) { vector.Put(packet, version, nullptr, false); });
+            TCPPacketInflateHelper reader(nullptr, body);
+            reader.Skip(3 * sizeof(uint32_t));
+            EXPECT_EQ(reader.ReadTypeDescriptor(true, version, nullptr), type) << "in his own words";
+            reader.Skip(uint32_t(reader.Left()));
+        }
     }
 }
 

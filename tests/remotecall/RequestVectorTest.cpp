@@ -58,7 +58,8 @@ protected:
         const ParamVector::Kind kinds[] = {ParamVector::kProperties, ParamVector::kPropertiesWithOwnFlags, ParamVector::kParameters,
                                            ParamVector::kParametersWithOwnFlags};
         ParamVector vector;
-        EXPECT_EQ(vector.Read(reader, kinds[2 * request.isMethod + hasOwnFlags], version, -1, 0,
+        SentTypes types;
+        EXPECT_EQ(vector.Read(reader, types, kinds[2 * request.isMethod + hasOwnFlags], version, -1, 0,
                               [](const JQObjParamRec&, int32_t) -> const TDR& { return GNullTD(); }), kNoErr);
         if (!request.isMethod) {
             EXPECT_EQ(reader.ReadLong(), request.options.Word());

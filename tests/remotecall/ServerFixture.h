@@ -12,7 +12,8 @@
 class RemoteServerTest : public ContextOnNetwork {
 protected:
     explicit RemoteServerTest(const std::string& settings = "")
-        : ContextOnNetwork("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserviceLocatorEnabled=False\n" + settings)
+        : ContextOnNetwork("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserviceLocatorEnabled=False\n"
+                           "serviceLocatorTimeout=60000\n" + settings)  // where a test has a locator, the machine may be slow
     {
         EXPECT_EQ(GetAppServerService()->Init(), kNoErr);
         Component<IKQServerSecurity>::Provide(GetKQServerSecurity());

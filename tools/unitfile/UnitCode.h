@@ -581,7 +581,9 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
         if (!kIsSubroutine)                                                       \
             dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                   \
-        dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
-        dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                   \
+        if (sizeof charts) {  /* else the engine's own do */                      \
+            dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                     \
+            dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;               \
+        }                                                                         \
         UNIT_PROCS(dataSpace)                                                     \
     }

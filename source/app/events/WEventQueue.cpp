@@ -113,7 +113,6 @@ static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* drop
         const uint32_t number = gLastPosted.load(std::memory_order_relaxed) + 1;
         AddEntry({{loops, event}, number});
         gLastPosted.store(number, std::memory_order_relaxed);
-        GetBGAppTask()->Trigger();
     }
     return kNoErr;
 }
@@ -129,6 +128,8 @@ try {
     }
     bool dropped = false;
     MgErr err = Append(event, WLoopMask(loopKind), unique, &dropped);
+    if (!err && !dropped)
+        GetBGAppTask()->Trigger();  // without the lock, which the main loop takes first
     if (dropped && duplicate)
         duplicate(argument1, argument2);
     return err;
@@ -263,7 +264,9 @@ static bool Matches(const WEvent& event, WEventPredicate predicate, void* argume
     return predicate(&event, argument);
 }
 
-int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
+static bool IsCodeEvent(const WEvent& event) { return event.what == kWEventCode || event.what == -kWEventCode; }
+
+static int32_t Purge(WEventPredicate predicate, void* argument, bool onlyCodeEvents)
 {
     int32_t removed = 0;
     ThMutexHolder lock(gWEventQRights);
@@ -271,7 +274,7 @@ int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
         return 0;
     PurgeScope purge;
     for (WQEvent& entry : *gWEventQ) {
-        if (entry.event.what == kRemoved)
+        if (entry.event.what == kRemoved || (onlyCodeEvents && !IsCodeEvent(entry.event)))
             continue;
         const WEvent event = entry.event;
         if (Matches(event, predicate, argument) && entry.event.what != kRemoved) {  // by another purge meanwhile
@@ -279,6 +282,24 @@ int32_t WPurgeEvents(WEventPredicate predicate, void* argument)
             DeleteWhatItOwns(event);
             removed++;
         }
+    }
+    return removed;
+}
+
+int32_t WPurgeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, false); }
+int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, true); }
+
+int32_t WPurgeCallsAbout(WProc proc, const void* first)
+{
+    int32_t removed = 0;
+    ThMutexHolder lock(gWEventQRights);
+    if (!gWEventQ)
+        return 0;
+    for (WQEvent& entry : *gWEventQ) {
+        if (entry.event.what != kWEventProc || entry.event.call.proc != proc || entry.event.call.args[0] != first)
+            continue;
+        entry = {kLoopLevelMask, {}};
+        removed++;
     }
     return removed;
 }

@@ -51,3 +51,6 @@ int32_t WPurgeWindowEvents(Wind window);
 int32_t WPurgeEventsOfType(int32_t what);
 int32_t WPurgePostedProcEvents(WProc proc, void* a = nullptr, void* b = nullptr, void* c = nullptr, void* d = nullptr);
 }
+// Each object that ends asks for these two. The predicate sees events with command codes only.
+int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument);
+int32_t WPurgeCallsAbout(WProc proc, const void* first);  // calls of the procedure with this first argument

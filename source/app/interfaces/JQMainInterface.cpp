@@ -22,19 +22,7 @@ MgErr JQMainInterface::WPostUserProc(const PostedCall& call)
     return PostAppEvent(call.proc, call.unique, loopKind, call.args, level, call.hold, call.duplicate, call.duplicateArgs[0], call.duplicateArgs[1]);
 }
 
-int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument)
-{
-    struct Wanted {
-        PostedProc proc;
-        void* first;
-    } wanted = {proc, firstArgument};
-    return WPurgeEvents(
-        [](const WEvent* event, void* argument) -> int32_t {
-            const auto& sought = *static_cast<const Wanted*>(argument);
-            return event->what == kWEventProc && event->call.proc == sought.proc && event->call.args[0] == sought.first;
-        },
-        &wanted);
-}
+int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument) { return WPurgeCallsAbout(proc, firstArgument); }
 
 bool JQMainInterface::WIsAtRootLevel() { return ::WIsAtRootLevel(); }
 MgErr JQMainInterface::ReleaseAppResources() { return CloseBoundApp(); }

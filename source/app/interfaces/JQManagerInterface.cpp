@@ -22,7 +22,7 @@ int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event,
         int32_t (*proc)(const int32_t*, void*);
         void* argument;
     } wanted = {filter, argument};
-    return ::WPurgeEvents(
+    return WPurgeCodeEvents(
         [](const WEvent* event, void* wanted) {
             const auto& filter = *static_cast<const Filter*>(wanted);
             return filter.proc(reinterpret_cast<const int32_t*>(event), filter.argument);

@@ -7,17 +7,27 @@
 
 // Blocks of 1, 2, 4, 8 and 16 KB. The small ones go first: another thread may take what was given back to the heap.
 static constinit std::array<std::atomic<void*>, 5> gReserve{};
+static constinit std::atomic<bool> gLacksSome = true;  // each change of anything comes by, so one look must do
 static constinit thread_local int32_t gLettingGo = 0;  // scopes of this thread
 static constinit thread_local uint32_t gRefused = 0;    // allocations of this thread that got nothing
 
-static void FillReserve()
+static void FillReserveAgain()
 {
     size_t size = 1 << 10;
+    gLacksSome = false;  // from here on others may take some
     for (std::atomic<void*>& block : gReserve) {
         if (!block.load(std::memory_order_relaxed) && !AllocIsRefused(size))
             free(block.exchange(malloc(size)));  // another thread may have come first
+        if (!block.load(std::memory_order_relaxed))
+            gLacksSome = true;
         size *= 2;
     }
+}
+
+static void FillReserve()
+{
+    if (gLacksSome.load(std::memory_order_relaxed)) [[unlikely]]
+        FillReserveAgain();
 }
 
 // From the beginning: the first who lets go may lack memory already.
@@ -49,6 +59,7 @@ bool FreeReserve()
     if (gLettingGo)
         for (std::atomic<void*>& each : gReserve)
             if (void* const block = each.exchange(nullptr)) {
+                gLacksSome = true;
                 free(block);
                 return true;
             }

@@ -51,7 +51,7 @@ void ExecBreakOutRoutine()
         return;
     }
     gTicks++;
-    ForEachESystem(TickESystem);
+    ForEachESystem(TickESystem, gESystemsEverUsed);
 }
 
 void RequestResetBreakOut() { gResetBreakOut = 1; }
@@ -86,11 +86,17 @@ int32_t TurnOffResetAware()
 static EContext* FindContextOf(const DSHeader* dataSpace)
 {
     EContext* found = nullptr;
-    ForEachEContext([&](EContext* context) {
-        const QElement* running = context->running;
-        if (running && running->dataSpace == dataSpace)
-            found = context;
-    });
+    const auto look = [&](const PrEQ* system) {
+        const std::span<EContext* const> contexts = system->Contexts();
+        if (!contexts[0]->started && !contexts[0]->thread)
+            return;  // most systems have no thread, but places for dozens
+        for (EContext* context : contexts) {
+            const QElement* running = context->running;
+            if (running && running->dataSpace == dataSpace)
+                found = context;
+        }
+    };
+    ForEachESystem(look, gESystemsEverUsed);
     return found;
 }
 

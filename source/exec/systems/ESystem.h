@@ -18,6 +18,7 @@ constexpr int32_t kStandardESystems = 26, kExtraESystems = 128, kESystems = kSta
 constexpr int32_t kExtraESystem = 0x12480000;
 constexpr int32_t kExtraESystemClass = 128000;
 constexpr int32_t kESystemClasses = 6, kESystemPriorities = 5;
+constexpr int32_t kTimeCriticalPriority = kESystemPriorities - 1;
 constexpr int32_t kSubroutinePriority = 5;  // of units, not of systems
 constexpr int32_t kUISystem = 0, kStandardNormalSystem = 2;
 

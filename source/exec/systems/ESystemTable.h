@@ -12,6 +12,7 @@ struct ESystem {
 extern ThMutex gExtraESystemRights;
 // Written by the start-up thread before others look. The free extra systems change under gExtraESystemRights.
 extern ESystem gESystems[kESystems];
+extern Shared<int32_t> gESystemsEverUsed;  // extra systems are taken in their order: no thread ever had one behind these
 constexpr int32_t PlaceOf(int32_t index) { return index & 0xFFFF; }
 
 extern bool gExecInitialized;
@@ -30,9 +31,9 @@ EContext* BindThreadToESystem(PrEQ* system, ThThread thread, bool ownsThread);
 // Ends the system's threads, or lets them go when they aren't its own. Waits for them: hold no lock.
 void EndESystemThreads(PrEQ* system, const char* report);
 
-template <class Visit> void ForEachESystem(Visit visit)
+template <class Visit> void ForEachESystem(Visit visit, size_t count = kESystems)
 {
-    for (ESystem& entry : gESystems)
+    for (ESystem& entry : std::span(gESystems).first(count))
         if (entry.system)
             visit(entry.system.get());
 }

@@ -11,6 +11,7 @@ static int32_t gNextAvailExtraESystem;
 static int32_t gNExtraESystemsInUse;
 static int32_t gWaitingForExtraESystem;
 static ThEvent gExtraESystemReleased;
+Shared<int32_t> gESystemsEverUsed = kStandardESystems;
 
 constexpr int32_t kScarce = 120;
 constexpr int32_t kLookAgainMs = 100;  // threads that end say nothing
@@ -47,6 +48,7 @@ static ESystem* TakeFree()
     ESystem& entry = gESystems[gNextAvailExtraESystem];
     gNextAvailExtraESystem = entry.nextFree;
     entry.isTaken = true;
+    gESystemsEverUsed = std::max(gESystemsEverUsed.Get(), PlaceOf(entry) + 1);
     DBG_REPORT(kDPrintf, "INC gNExtraESystemsInUse = " << ++gNExtraESystemsInUse);
     return &entry;
 }

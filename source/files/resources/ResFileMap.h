@@ -25,6 +25,7 @@ RsrcHeader NewRsrcHeader(QuadChar type, QuadChar creator);
 class JQResource;
 
 struct ResEntry {
+    ResEntry() {}  // in their dozens for each file: what has no constructor of its own is cleared before it is filled
     int32_t id = 0;
     int32_t attributes = 0;        // never with kResChanged, which callers may set and clear
     bool unsaved = false;          // what is in memory has to be written

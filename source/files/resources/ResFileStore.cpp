@@ -32,7 +32,7 @@ public:
         if (!m_room)
             return ReadFile(offset, count, nullptr, to);
         if (!AtHand(offset, count))
-            if (MgErr err = ReadAhead(offset))
+            if (MgErr err = HasAll() ? kNotResourceFileErr : ReadAhead(offset))
                 return err;
         if (!Holds(m_aheadSize, 0, count))
             return kNotResourceFileErr;
@@ -66,8 +66,12 @@ public:
         return kNoErr;
     }
     void Abandon() override { m_file = nullptr; }
+    const uint8_t* Image() override { return HasAll() ? m_ahead : nullptr; }
 
 private:
+    // Then nothing is fetched any more, and the bytes stay where they are.
+    bool HasAll() const { return IsKnown() && m_aheadSize && m_aheadOffset == 0 && m_aheadSize == m_status.size; }
+
     // A file that is only read counts as it was before its first byte was read: one look tells its size and its date.
     bool IsKnown() const { return isReadOnly && m_status.IsFile(); }
     MgErr Look()

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/systems/ESystem.h"
 #include "linker/LinkerImports.h"
 #include "linker/graph/LinkTable.h"
 #include "loading/LoadSteps.h"
@@ -91,12 +92,11 @@ DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLi
 
 bool DSToDSLinkRef::NeedsClone(Gexon* callee, DataSpace* caller, int32_t offset, bool* preallocated) const
 {
-    constexpr int16_t kSubroutinePriority = 4;
     const bool sharesClones = bool(callee->m_persistFlags1 & kKQSharedClones);
     *preallocated = false;
     if (!(callee->m_persistFlags1 & kKQReentrant))
         return false;
-    const bool wantsItsOwn = UnitOf(caller)->m_priority == kSubroutinePriority || DSGetLinkerFlag(caller) || m_preallocated.Find(offset) >= 0;
+    const bool wantsItsOwn = UnitOf(caller)->m_priority == kTimeCriticalPriority || DSGetLinkerFlag(caller) || m_preallocated.Find(offset) >= 0;
     if (wantsItsOwn && !(sharesClones && Component<IKQLinkerCallbacks>::Get().IsKQStaticlyRecursive(callee)))
         return *preallocated = true;
     return !sharesClones || UnitOf(caller)->Kind() == kPxCallerKQ;

@@ -22,7 +22,7 @@ LinkRef::LinkRef(const LinkIdentity& refeeIdentity, LinkObj* refer) : m_refer(re
 void LinkRef::ResolveRelativeRefeePath(LinkObj* refer)
 {
     const ConstPath relative = m_identity.GetPath();
-    if (!FIsAPathOfType(relative, kRelPathCode) || FDepth(relative) <= 1)
+    if (!relative || !relative->IsOfType(PathRef::kRelative) || FDepth(relative) <= 1)
         return;
     PathRef absolute(PathRef::kAbsolute);
     if (FAddPath(refer->GetPath(), relative, &absolute) || (!FIsAbsPath(&absolute) && FSetPathType(&absolute, kAbsPathCode)))

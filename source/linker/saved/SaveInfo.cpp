@@ -104,7 +104,7 @@ static void ResolveRelativeSaveInfoName(uint32_t count, const QualifiedName& ref
 
 MgErr ResolveRelativeLinkPath(PathRef* path, ConstPath base, bool keepBareNames)
 {
-    if (!FIsAPathOfType(path, kRelPathCode) || (keepBareNames && FDepth(path) == 1))
+    if (!path->IsOfType(PathRef::kRelative) || (keepBareNames && FDepth(path) == 1))
         return kNoErr;
     PathRef whole;
     if (const MgErr err = FAddPath(base, path, &whole))

@@ -208,10 +208,11 @@ FilePlace FindPlace(const LinkIdentity& identity)
 FilePlace FindPlaceToOpen(const LinkIdentity& identity)
 {
     const PathRef& path = *identity.GetRawPath();
-    const FilePlace place{.path = path, .exists = kFileThere, .opened = OpenOnDisk(path)};
-    if (!place.opened)
-        return FindPlace(identity);
-    NoteFileState(identity, place);
+    FilePlace place{.path = path, .exists = kFileThere, .opened = OpenOnDisk(path)};
+    if (place.opened)
+        NoteFileState(identity, place);
+    else
+        place = FindPlace(identity);
     return place;
 }
 

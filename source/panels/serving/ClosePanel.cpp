@@ -13,14 +13,10 @@ static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
     return true;
 }
 
-// The unit, or his clone of it.
 static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)
 {
-    std::vector<const Gexon*> units{unit};
-    if (unit->m_clones)
-        units.insert(units.end(), unit->m_clones->begin(), unit->m_clones->end());
     bool any = false;
-    for (const Gexon* each : units)
+    for (const Gexon* each : WithClones(unit))
         any |= CloseFor(connection, each);
     return any;
 }

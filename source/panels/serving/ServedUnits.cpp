@@ -19,6 +19,14 @@ Gexon* UnitOfRefnum(uint32_t number)
     return space ? space->Header()->unit : nullptr;
 }
 
+std::vector<const Gexon*> WithClones(const Gexon* unit)
+{
+    std::vector<const Gexon*> units{unit};
+    if (unit->m_clones)
+        units.insert(units.end(), unit->m_clones->begin(), unit->m_clones->end());
+    return units;
+}
+
 MgErr ServedUnits::Add(ServedUnit unit)
 {
     return CodeOf([&] {

@@ -10,6 +10,7 @@
 // What a client means by such a number: the unit, or the clone that he has been given, and where it runs. Null: it has gone.
 DataSpace* TargetDSOfRefnum(uint32_t ref);
 Gexon* UnitOfRefnum(uint32_t ref);
+std::vector<const Gexon*> WithClones(const Gexon* unit);  // clients show those in its place
 
 struct ServedUnit {
     uint32_t ref;

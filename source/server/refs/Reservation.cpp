@@ -77,7 +77,6 @@ static MgErr ChooseDataSpace(KQRef* ref)
 
 static MgErr Reserve(KQRef* ref)
 {
-    constexpr int32_t kSubroutinePriority = 5;
     if (const MgErr err = CheckReservation(ref))
         return err;
     if (!GetKQReservationInterface()->HasMemory())

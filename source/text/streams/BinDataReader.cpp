@@ -19,11 +19,15 @@ MgErr BinDataReader::GetErrorOfBuffer()
     return m_error;
 }
 
-void BinDataReader::Align(uint32_t n) { Skip(Padding(m_buffer->GetBytesRead(), n)); }
+void BinDataReader::Align(uint32_t n)
+{
+    if (const uint32_t padding = Padding(m_buffer->GetBytesRead(), n))
+        Skip(padding);
+}
 
 QuadChar BinDataReader::Read4Char()
 {
-    const uint8_t* data = Take(4);
+    const uint8_t* data = m_ahead->Has(4) ? m_ahead->Take(4) : Take(4);
     return data ? ReadBE32(data) : 0;
 }
 

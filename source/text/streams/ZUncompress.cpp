@@ -32,7 +32,7 @@ namespace {
 struct Stream : z_stream {
     static constexpr uint32_t kLongestPiece = 258, kSmallBlock = 8192;
     Stream() : z_stream{} {}
-    Bytef room[kSmallBlock + kLongestPiece];
+    alignas(16) Bytef room[kSmallBlock + kLongestPiece];
 };
 }  // namespace
 
@@ -161,10 +161,43 @@ static MgErr UncompressText(const LStrHandle* in, LStrHandle* out, bool checkSiz
 MgErr ZUncompressLStr(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, true); }
 MgErr ZUncompressLStrNoSizeCheck(const LStrHandle* in, LStrHandle* out) { return UncompressText(in, out, false); }
 
-MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf* buffer)
+UnpackedBlock::~UnpackedBlock()
+{
+    if (m_data != m_room)
+        DSDisposePtr(m_data);
+}
+
+MgErr UnpackedBlock::Unpack(const void* bytes, uint32_t size)
 {
     Block block;
-    if (!handle || !*handle || ReadHeader(*handle, DSGetHandleSize(handle), block) || !block.plainSize || !block.streamSize)
+    if (!bytes)
+        return kArgErr;
+    if (const MgErr err = ReadHeader(bytes, size, block))
+        return err;
+    if (!block.CanHoldPlainData())
+        return kCorruptErr;
+    uint8_t* const room = block.plainSize <= sizeof m_room ? m_room : static_cast<uint8_t*>(DSNewPtr(block.plainSize));
+    if (!room)
+        return kMemErr;
+    const MgErr err = Uncompress(block, room, true, "ZUncompressData");
+    if (!err) {
+        m_data = room;
+        m_size = block.plainSize;
+    } else if (room != m_room) {
+        DSDisposePtr(room);
+    }
+    return err;
+}
+
+MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf* buffer)
+{
+    return handle ? ZDecompressToOutputBuf(*handle, DSGetHandleSize(handle), buffer) : kArgErr;
+}
+
+MgErr ZDecompressToOutputBuf(const void* bytes, uint32_t size, OutputBuf* buffer)
+{
+    Block block;
+    if (!bytes || ReadHeader(bytes, size, block) || !block.plainSize || !block.streamSize)
         return kArgErr;
     if (!block.CanHoldPlainData())
         return kCorruptErr;

@@ -17,3 +17,22 @@ class OutputBuf;
 
 // kArgErr also for a block without data.
 [[nodiscard]] MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf* buffer);
+[[nodiscard]] MgErr ZDecompressToOutputBuf(const void* block, uint32_t size, OutputBuf* buffer);
+
+// A block's plain data, checked, for whoever reads them once. Small ones need no memory of their own.
+class UnpackedBlock {
+public:
+    UnpackedBlock() = default;
+    ~UnpackedBlock();
+    UnpackedBlock(const UnpackedBlock&) = delete;
+    UnpackedBlock& operator=(const UnpackedBlock&) = delete;
+
+    [[nodiscard]] MgErr Unpack(const void* block, uint32_t size);  // once
+    const uint8_t* Data() const { return m_data; }                 // null before that, and after an error
+    uint32_t Size() const { return m_size; }
+
+private:
+    uint8_t m_room[2048];
+    uint8_t* m_data = nullptr;
+    uint32_t m_size = 0;
+};

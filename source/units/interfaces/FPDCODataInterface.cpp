@@ -6,21 +6,33 @@
 #include "exec/dataspace/DataSpace.h"
 #include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/TDCluster.h"
+#include <cstddef>
 
 FPDCOData::~FPDCOData()
 {
-    for (void* datum : {m_operate, m_default, m_old}) {
-        if (!datum)
-            continue;
+    if (!m_operate)
+        return;
+    for (void* datum : {m_operate, m_default, m_old})
         ReleaseDatum(m_type, datum);
-        DSDisposePtr(datum);
-    }
+    DSDisposePtr(m_operate);
 }
 
-static MgErr NewDefaultDatum(const TDR& type, void** datum)
+// One block for all three: each control and indicator of each unit has them.
+MgErr FPDCOData::MakeData()
 {
-    *datum = DSNewPClr(uint32_t(type.DataSize()));  // its object releases it, also what was made before a failure
-    return *datum ? type.InflateDefData(*datum, 0, 0) : kMemErr;
+    const uint64_t room = (uint64_t(uint32_t(m_type.DataSize())) + alignof(std::max_align_t) - 1) & -uint64_t(alignof(std::max_align_t));
+    if (3 * room > INT32_MAX)
+        return kMemErr;
+    uint8_t* const block = static_cast<uint8_t*>(DSNewPClr(uint32_t(3 * room)));
+    if (!block)
+        return kMemErr;
+    m_operate = block;  // the destructor releases them, also what was made before a failure
+    m_default = block + room;
+    m_old = block + 2 * room;
+    for (void* datum : {m_operate, m_default, m_old})
+        if (const MgErr err = m_type.InflateDefData(datum, 0, 0))
+            return err;
+    return kNoErr;
 }
 
 MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultData, JQContext* context)
@@ -32,9 +44,8 @@ MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultD
             own.SetContextRecursive(context);
             m_type = own.CheckIn();
         }
-        for (void** datum : {&m_operate, &m_default, &m_old})
-            if (!*datum)
-                OrThrow(NewDefaultDatum(m_type, datum));
+        if (!m_operate)
+            OrThrow(MakeData());
         OrThrow(type.CopyDataConvert(m_type, operate, m_operate, 0));
         OrThrow(type.CopyDataConvert(m_type, defaultData, m_default, 0));
     });

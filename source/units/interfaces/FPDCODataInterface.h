@@ -26,6 +26,7 @@ public:
 private:
     friend RefCounted;
     ~FPDCOData();
+    MgErr MakeData();
 
     void* m_operate = nullptr;
     void* m_default = nullptr;

@@ -1,8 +1,10 @@
 // Characters as "%" and two digits.
+#include "hyx/Utf8.h"
 #include "hyx/osdep/Compare.h"
 #include "variables/addresses/CharacterSet.h"
 #include "variables/addresses/URL.h"
 #include <algorithm>
+#include <span>
 
 namespace fq::variable {
 
@@ -66,20 +68,31 @@ static bool IsPlain(std::u16string_view text)
     return std::ranges::all_of(text, [](char16_t c) { return c < 0x80 && !kEscaped.Has(c); });
 }
 
+static void AppendEscaped(char16_t c, std::string& out)
+{
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    char bytes[6];
+    const size_t size = hyx::EncodeUtf8(c, bytes);
+    for (const char byte : std::span(bytes, size))
+        out.append(1, '%').append(1, kDigits[byte >> 4 & 15]).append(1, kDigits[byte & 15]);
+}
+
+// Also what the system's text has no characters for: with question marks, many names would be one, and none.
 std::string URLEscape(const WString& text)
 {
-    constexpr char16_t kDigits[] = u"0123456789ABCDEF";
     if (IsPlain(text.view()))
         return std::string(text.begin(), text.end());
-    WString encoded;
-    for (const char16_t c : text) {
-        const bool isEscaped = kEscaped.Has(c);
-        encoded.append(1, isEscaped ? u'%' : c);
-        if (isEscaped)
-            encoded.append(1, kDigits[c >> 4 & 15]).append(1, kDigits[c & 15]);
+    const String narrow(text);  // as many bytes as the text has characters
+    std::string escaped;
+    for (size_t i = 0; i < text.size(); i++) {
+        const char16_t c = text.view()[i];
+        const char byte = narrow.view()[i];
+        if (kEscaped.Has(c) || (byte == '?' && c != u'?'))
+            AppendEscaped(c, escaped);
+        else
+            escaped += byte;
     }
-    const String narrow(encoded);
-    return std::string(narrow.view());
+    return escaped;
 }
 
 // -- The text that is the same for all addresses of one thing

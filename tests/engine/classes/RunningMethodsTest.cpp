@@ -240,7 +240,7 @@ protected:
     void Check()
     {
         std::erase_if(m_programs, [](const auto& program) { return program.second.refs.empty() && !program.second.isRunning; });
-        RunForAWhileUntil([this] { return Seen() == Expected() && AllHaveArrived(); }, 100);
+        RunForAWhileUntil([this] { return Seen() == Expected() && AllHaveArrived(); });
         EXPECT_EQ(Seen(), Expected()) << Lines();
         EXPECT_TRUE(AllHaveArrived()) << Lines();
         m_lines.Take();

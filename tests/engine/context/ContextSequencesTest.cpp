@@ -8,7 +8,6 @@
 #include "core/memory/AllocTracker.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThThread.h"
-#include "core/times/Clock.h"
 #include "engine/support/RunningEngine.h"
 #include "server/AppRefCore.h"
 #include "server/members/Members.h"
@@ -80,9 +79,7 @@ protected:
     }
     template <class Condition> void Await(const std::string& what, Condition condition)
     {
-        const uint32_t begin = MilliSecs();
-        const auto isLate = [=] { return MilliSecs() - begin > 60000; };
-        RunUntil([&] { return condition() || isLate(); });
+        RunForAWhileUntil(condition);
         EXPECT_TRUE(condition()) << what << Steps();
     }
 

@@ -649,9 +649,7 @@ protected:
     }
     void AwaitModel()
     {
-        using Clock = std::chrono::steady_clock;
-        const auto end = Clock::now() + std::chrono::seconds(100);  // then it won't come
-        while (!Agrees() && Clock::now() < end)
+        for (LongWait wait; !Agrees() && wait.GoesOn();)
             Update();
         Update();
     }

@@ -178,7 +178,7 @@ TEST_F(SiteLibraries, ProgramsWriteNumbersAsBefore)
     EXPECT_EQ(Get(words, 0), 0) << "the line of the failed check";
     RemoveUnit(words);
     Call("WritePoints", 1);
-    unsetenv("LOCPATH");
+    setenv("LOCPATH", "", 1);
 }
 
 TEST_F(SiteLibraries, UnitsThatTheyCallCalculateAsBefore)
@@ -205,10 +205,10 @@ TEST_F(SiteLibraries, UnitsThatTheyCallCalculateAsBefore)
 
 TEST_F(SiteLibraries, WhatTheyRegisterGoesWithThem)
 {
-    unsetenv("SITE_CLEANED");
+    setenv("SITE_CLEANED", "", 1);
     Call("RegisterCleanup", kCleanupOnIdle);  // the program takes the library back before it ends
     EXPECT_EQ(Result(), 1);
-    EXPECT_EQ(getenv("SITE_CLEANED"), nullptr);
+    EXPECT_STREQ(getenv("SITE_CLEANED"), "");
     ExtLib_t* library = nullptr;
     ASSERT_EQ(LoadExternalLib("/c/site.out", &library), kNoErr);
     Call("RegisterCleanup", kCleanupOnIdle);

@@ -630,7 +630,7 @@ protected:
     void Check()
     {
         for (const App& app : m_apps) {
-            RunForAWhileUntil([&] { return Seen(app) == Expected(app); }, 500);  // what was closed may still be ending
+            RunForAWhileUntil([&] { return Seen(app) == Expected(app); });  // what was closed may still be ending
             EXPECT_EQ(Seen(app), Expected(app)) << AppName(app) << WhyBad(app) << Lines();
         }
         m_lines.Take();
@@ -655,8 +655,7 @@ protected:
     }
     void CheckAloneOrWhole(const View& alone, const View& whole, MgErr err)
     {
-        for (int32_t i = 0; i < 100 && Seen(m_apps[0]) != whole && Seen(m_apps[0]) != alone; i++)
-            RunIdleStep(true);
+        RunForAWhileUntil([&] { return Seen(m_apps[0]) == whole || Seen(m_apps[0]) == alone; });
         const View seen = Seen(m_apps[0]);
         EXPECT_EQ(seen, err && seen.size() <= alone.size() ? alone : whole) << err << Lines();
     }
@@ -684,8 +683,7 @@ TEST_F(PackedSequences, LeaveNothingWhenMemoryIsShort)
             EXPECT_EQ(TargetKQ(ref)->m_identity.GetDelimitedName(), "Motors.jqlibp:spins.kq");
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
         }
-        for (int32_t i = 0; i < 100 && WatchLinkObjs(kLinkBaseType).size() > m_objects; i++)
-            RunIdleStep(true);
+        RunForAWhileUntil([this] { return WatchLinkObjs(kLinkBaseType).size() <= m_objects; });
         EXPECT_EQ(Seen(m_apps[0]), View()) << err << Lines();
         return !err;
     }, 3);

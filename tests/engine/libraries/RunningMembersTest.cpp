@@ -309,7 +309,7 @@ protected:
     void Check()
     {
         DropUnused();
-        RunForAWhileUntil([this] { return Seen() == Expected() && AllHaveArrived(); }, 100);
+        RunForAWhileUntil([this] { return Seen() == Expected() && AllHaveArrived(); });
         EXPECT_EQ(Seen(), Expected()) << Lines();
         EXPECT_TRUE(AllHaveArrived()) << Lines();
         m_lines.Take();

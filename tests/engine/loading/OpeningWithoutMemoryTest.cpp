@@ -39,8 +39,7 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
             EXPECT_FALSE(unit->IsBad() || unit->m_linkObj->IsBad()) << "after " << after << " allocations: " << Lines();
             EXPECT_EQ(KQRefRelease(ref), kNoErr);
         }
-        for (int32_t i = 0; i < 100 && GetMyComputerJQContext()->FirstKQ(); i++)
-            RunIdleStep(true);
+        RunForAWhileUntil([] { return !GetMyComputerJQContext()->FirstKQ(); });
         for (const LinkObjWatcher& left : WatchLinkObjs(kLinkBaseType))
             ADD_FAILURE() << left.Get()->Identity().GetDelimitedName() << " stays after " << after << " allocations: " << Lines();
     }

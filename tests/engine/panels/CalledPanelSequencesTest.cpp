@@ -211,11 +211,8 @@ private:
     }
     template <class Condition> void AwaitAll(Condition isSo, const char* elseSay)
     {
-        constexpr std::chrono::seconds kPatience{60};
-        constexpr uint32_t kRounds = 1000;  // a machine that stood still for a minute proves nothing
-        const auto end = std::chrono::steady_clock::now() + kPatience;
-        for (uint32_t round = 0; !isSo(); round++) {
-            if (round > kRounds && std::chrono::steady_clock::now() > end) {
+        for (LongWait wait; !isSo();) {
+            if (!wait.GoesOn()) {
                 ADD_FAILURE() << elseSay;
                 return (void)ContextResetKQ(m_unit->m_execution.DataBlock(), 1);
             }

@@ -30,7 +30,7 @@
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
 {
     const char* const port = getenv("WEB_SERVER_PORT");
-    ASSERT_TRUE(port) << Lines();
+    ASSERT_STRNE(port, "") << Lines();
     const auto runUntil = [](const std::function<bool()>& done) { RunUntil(done); };
     auto first = std::make_unique<PanelClient>(uint16_t(atoi(port)), runUntil);
     PanelClient second(uint16_t(atoi(port)), runUntil);
@@ -716,6 +716,26 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     ASSERT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
     EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 4) << "each client, and the unit at each";
     (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+}
+
+// Each has a clone of it.
+TEST_F(PanelClientsOfTheEngine, AreListedForProgramsThatAskAboutAReentrantUnit)
+{
+    Gexon* const unit = Load("tally.kq");
+    unit->SetPurgeability(false);
+    PanelClient& first = Connect();
+    PanelClient& second = Connect();
+    (void)Show(first, "tally.kq");
+    const uint32_t shown = Show(second, "tally.kq");
+    second.SayOf(shown, kFPRequestControl);
+    (void)HearUntil(second, kFPControlGranted);
+    UHandle records = nullptr;
+    int32_t active = 0;
+    ASSERT_EQ(Component<IPanelServer>::Get().ConnectionsOf(unit, &records, &active), kNoErr);
+    EXPECT_EQ(DataPtr(&records, GetFPConnStatusTD()).NumElts(), 2);
+    EXPECT_EQ(active, 1);
+    (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
+    unit->SetPurgeability(true);
 }
 
 // Their panels go with the units.

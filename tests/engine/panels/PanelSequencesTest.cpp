@@ -568,10 +568,8 @@ protected:
     // News may be on their way still.
     template <class Viewer> void Compare(const char* who, Viewer& viewer)
     {
-        constexpr std::chrono::seconds kPatience{60};
-        const auto end = std::chrono::steady_clock::now() + kPatience;
         std::string difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
-        while (!difference.empty() && std::chrono::steady_clock::now() < end) {
+        for (LongWait wait; !difference.empty() && wait.GoesOn();) {
             viewer.Listen();
             difference = viewer.shown.DifferenceFrom(m_model, m_keptLines);
         }

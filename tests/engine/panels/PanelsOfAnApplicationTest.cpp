@@ -137,6 +137,8 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     // Without clients the called unit's panel is the host's, and its call waits for him.
     Stop(second, shownSecond);
     second.SayOf(shownSecond, kFPCloseKQ);
+    second.Say(kFPPing);
+    (void)HearUntil(second, kFPPingReply);
     host.Run();
     LetGoOn(host, kOpExecOpenFP);
     LetGoOn(host, kOpExecCloseFP);

@@ -29,7 +29,7 @@ protected:
     explicit WebServer(const std::string& settings = "") : ScriptedEngine("RT_FPProtocol.Port=0\n" + settings)
     {
         for (const char* const name : {"WEB_SERVER_CALLS", "WEB_SERVER_GATE", "WEB_SERVER_CONFIG"})
-            unsetenv(name);
+            setenv(name, "", 1);
     }
     void SetUp() override
     {
@@ -67,7 +67,7 @@ protected:
         return path ? path->ToString(PathRef::kStringUnix) : "none";
     }
 
-    static std::string Calls() { return getenv("WEB_SERVER_CALLS") ? getenv("WEB_SERVER_CALLS") : ""; }
+    static std::string Calls() { return getenv("WEB_SERVER_CALLS"); }
     static bool IsOn() { return Read<uint8_t>(kStatus); }
     static void Switch(bool on)
     {
@@ -145,7 +145,7 @@ TEST_F(WebServer, AnswersAtOnceWhileItStarts)
     EXPECT_EQ(Write(kStatus, uint8_t(1)), kInProgressErr);
     EXPECT_EQ(write(gate[1], "12", 2), 2);
     RunUntil([] { return Calls() == "start stop end start "; });
-    unsetenv("WEB_SERVER_GATE");  // or no later one would start any more
+    setenv("WEB_SERVER_GATE", "", 1);  // or no later one would start any more
     close(gate[0]);
     close(gate[1]);
 }

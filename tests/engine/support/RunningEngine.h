@@ -11,6 +11,7 @@
 #include "support/DebugLines.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
+#include "support/TimeLimit.h"
 #include "support/UnitFiles.h"
 #include <filesystem>
 
@@ -78,13 +79,11 @@ protected:
             (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
         }
     }
-    // The same, but for so many rounds at most: then the test says what there is instead.
-    template <class Condition> static void RunForAWhileUntil(Condition condition, int32_t rounds)
+    // The same, but not for ever: then the test says what there is instead.
+    template <class Condition> static void RunForAWhileUntil(Condition condition)
     {
-        for (; rounds > 0 && !condition(); rounds--) {
-            RunIdleStep(true);
-            (void)GetOSEventProcessor()->HandleEvent(true, nullptr);
-        }
+        LongWait wait;
+        RunUntil([&] { return condition() || !wait.GoesOn(); });
     }
     static bool IsActive(const Gexon* unit) { return unit->m_execution.GetKQExecState() & kKQActive; }
     static void RunToEnd(Gexon* unit)

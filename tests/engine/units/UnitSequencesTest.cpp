@@ -2,7 +2,6 @@
 // then one allocation or one step with a file fails, of those who open units, or of the programs.
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
-#include "core/threads/ThEvent.h"
 #include "engine/support/RunningEngine.h"
 #include "linker/rename/RenameUnit.h"
 #include "server/refs/KQRef.h"
@@ -296,11 +295,7 @@ protected:
     // What was closed may still be ending.
     void Check()
     {
-        for (int32_t i = 0; i < 3000 && Seen() != Expected(); i++) {
-            RunIdleStep(true);
-            if (i > 100)
-                ThSleep(10);
-        }
+        RunForAWhileUntil([this] { return Seen() == Expected(); });
         EXPECT_EQ(Seen(), Expected()) << Lines();
         m_lines.Take();
     }

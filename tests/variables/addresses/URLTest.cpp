@@ -83,6 +83,21 @@ TEST(URL, DecodesWhatItCan)
         EXPECT_EQ(URLUnescapeWide(text).view(), decoded) << text;
 }
 
+// The system's text has only the last one's characters.
+TEST(URL, HasNamesOfAllScripts)
+{
+    JQStatus status;
+    const auto folder = Parsed("fq.var.wsq://rig/plant");
+    for (const auto& [name, text] : std::initializer_list<std::pair<const char16_t*, std::string>>{
+             {u"\u0394p", "%CE%94p"}, {u"\u03A3p?", "%CE%A3p%3F"}, {u"\u6CF5\U0001F600", "%E6%B3%B5%ED%A0%BD%ED%B8%80"}, {u"H\u00F6he \u20AC", "H\xF6he \x80"}}) {
+        const auto url = dynamic_cast<const WSQ_URL&>(*folder).child(name, true, status);
+        ASSERT_TRUE(url) << text;
+        EXPECT_EQ(url->normalizedURLStr(false), "fq.var.wsq://rig/plant/" + text);
+        EXPECT_EQ(Parsed(url->explicitURLStr().c_str())->lastSegment().view(), name);
+        EXPECT_EQ(buildURL(u"fq.var.net", u"rig", u"", {name}, status)->lastSegment().view(), name);
+    }
+}
+
 TEST(URL, KnowsWhatLiesBelow)
 {
     const auto item = Parsed("fq.var.sp://myhost/A/B"), folder = Parsed("fq.var.sp://MYHOST/a"), other = Parsed("fq.var.sp://yourhost/a");

@@ -1,6 +1,7 @@
 // Stands in for the module that browses the network transport: a tree of items, of which it counts how often each was listed. What
 // begins with "Browser" is for tests.
 #include "hyx/Memory.h"
+#include "hyx/Utf8.h"
 #include "hyx/osdep/CText.h"
 #include "variables/pubsub/KavloBrowser.h"
 #include <atomic>
@@ -30,7 +31,7 @@ std::map<std::u16string, int32_t> gListed;
 std::u16string gHeld, gHeldInside, gBroken, gEndless;
 std::atomic<int32_t> gBrowsers = 0;
 
-std::u16string Wide(const char* text) { return std::u16string(text, text + std::strlen(text)); }
+std::u16string Wide(const char* text) { return hyx::Utf8ToWide(text, std::strlen(text)).get(); }
 
 class Browser final : public variable::KavloBrowser {
 public:

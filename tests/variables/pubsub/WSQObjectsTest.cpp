@@ -79,6 +79,21 @@ TEST_F(WSQObjects, AreWalkedFolderByFolder)
     delete type;
 }
 
+// Programs open what they are told, also if their own text lacks its characters.
+TEST_F(WSQObjects, AreListedWhateverScriptTheirNamesHave)
+{
+    Add("\\\\rig\\plant\\pumps", "\u0394p", 5, kLeaf, kReadable, 'I');
+    Add("\\\\rig\\plant\\pumps", "\u03A3p", 5, kLeaf, kReadable, 'D');
+    EXPECT_EQ(GetTexts(Open("fq.var.wsq://rig/plant/pumps"), 3),
+              "fq.var.wsq://rig/plant/pumps/speed fq.var.wsq://rig/plant/pumps/%CE%94p fq.var.wsq://rig/plant/pumps/%CE%A3p ");
+    for (const auto& [address, type] : {std::pair("fq.var.wsq://rig/plant/pumps/%CE%94p", GetiL()), {"fq.var.wsq://rig/plant/pumps/%CE%A3p", GetfD()}}) {
+        JqVariant* its = nullptr;
+        EXPECT_EQ(fq_variable_dynamic_VariableObject_TagGet(Open(address), 17, &its), kNoErr);
+        EXPECT_TRUE(its && its->GetType() == type) << address;
+        delete its;
+    }
+}
+
 // A broken or hostile peer may go on for ever.
 TEST_F(WSQObjects, AreListedOnlySoLong)
 {

@@ -49,6 +49,13 @@ public:
         return kMemErr;
     }
 
+    // Calls it with a number that is another one when anything has gone from the dictionary meanwhile.
+    template <class Look> auto WhileNothingGoes(Look look) const
+    {
+        std::lock_guard lock(m_mutex);
+        return look(m_losses);
+    }
+
     uint32_t GetHashTableEntries() const override
     {
         std::lock_guard lock(m_mutex);
@@ -68,6 +75,7 @@ public:
         std::unordered_multimap<uint32_t, Entry> table;
         std::lock_guard lock(m_mutex);
         table.swap(m_table);
+        m_losses++;
     }
 
 private:
@@ -95,6 +103,7 @@ private:
             }
             entry = isUsed ? std::next(entry) : m_table.erase(entry);
         }
+        m_losses += count > 0;
         return count;
     }
 
@@ -110,6 +119,7 @@ private:
     const char* m_name;
     mutable Lock<"type dictionary"> m_mutex;
     std::unordered_multimap<uint32_t, Entry> m_table;
+    uint32_t m_losses = 1;
 };
 
 // The dictionary's instance that equals the attribute, which itself is never stored: it belongs to its builder.

@@ -21,7 +21,8 @@ void FlattenedTypeCache::Clear()
 {
     decltype(gTypesByRecord) dropped;  // ends after the lock: so may descriptors
     const ThMutexHolder hold(gFlatCacheMutex);
-    dropped.swap(gTypesByRecord);
+    if (!gTypesByRecord.empty())
+        dropped.swap(gTypesByRecord);
 }
 
 void SetGarbageCollectingTDs(bool collecting)

@@ -31,6 +31,8 @@ const TDImpPtr& TDDataReader::GetTypeByIndex(int32_t index)
     const Type& type = m_types[index];
     m_reach.depth = std::max(m_reach.depth, type.reach.depth);
     m_reach.types += type.reach.types;
+    if (m_references.count++ < References::kMost)
+        m_references.places[m_references.count - 1] = index;
     return type.td;
 }
 

@@ -23,7 +23,16 @@ public:
     void ReadTypes();       // a count, then so many types
     TDR ReadOneTypeList();  // these, and which one of them is meant, if any
 
-    void ForgetReferences() { m_reach = {}; }  // before a type is read once more
+    void ForgetReferences() { m_reach = {}; m_references.count = 0; }  // before a type is read once more
+
+    // The places that the type which is being read has referred to so far, as far as there is room for them.
+    struct References {
+        static constexpr uint32_t kMost = 8;
+        uint32_t count = 0;
+        int32_t places[kMost];
+    };
+    const References& GetReferences() const { return m_references; }
+    const TDImp* TypeAt(int32_t place) const { return uint32_t(place) < m_types.size() ? m_types[place].td.Get() : nullptr; }
 
 private:
     // How far a type reaches through others: how deep they nest, and how many a walk through it meets.
@@ -38,6 +47,7 @@ private:
 
     std::vector<Type> m_types;
     Reach m_reach;  // of the type that is being read
+    References m_references;
 };
 
 // Reads one type with its label and typedef, checks it in and adds it to the reader's types. The result is

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "files/resources/ResourceManager.h"
+#include "types/core/descriptors/StaticTD.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
 #include "types/core/saved/TMTypeList.h"
@@ -124,73 +125,83 @@ MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, UHandle* handle, co
 // Reading
 
 // The list's own types, or those of the list that writer and reader share.
-static void ReadEntries(TDDataReader& reader, bool single, std::vector<TDImp*>& types, std::vector<int32_t>* extras)
+static void ReadEntries(TDDataReader& reader, bool single, bool withExtras, std::vector<SavedType>& entries)
 {
     const TMTypeList* const shared = reader.GetDataOptions()->sharedTypes;
     const int32_t count = shared && single ? 1 : reader.ReadVariableSizeField();
     const int32_t first = shared && count ? reader.ReadVariableSizeField() - 1 : 0;
     if (shared && count > std::max(1, shared->GetNumTypes()))
         reader.SetError(kCorruptErr);
-    const uint32_t likely = std::min<uint32_t>(count, TDDataReader::kMostlyEnough);
-    types.reserve(likely);
-    if (extras)
-        extras->reserve(likely);
+    entries.reserve(std::min<uint32_t>(count, TDDataReader::kMostlyEnough));
     for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
-        types.push_back((shared ? shared->GetTD(first + i) : reader.ReadTypeRef()).Get());
-        if (extras)
-            extras->push_back(reader.ReadVariableSizeField());
+        const TDImpPtr& td = shared ? shared->GetTD(first + i) : reader.ReadTypeRef();
+        entries.push_back({td, withExtras ? reader.ReadVariableSizeField() : 0});
     }
 }
 
-static MgErr UnFlatten(TDDataReader& reader, TMTypeList* list, int32_t** extras, bool single)
+static MgErr ReadList(TDDataReader& reader, bool single, bool withExtras, std::vector<SavedType>& entries)
 {
     if (!reader.GetDataOptions()->sharedTypes)
         reader.ReadTypes();
     // Loaders know a type that cannot be read by this code; only data that end early have another one.
     if (reader.GetError())
         return reader.GetBuffer()->GetSize() ? kMemErr : kCorruptErr;
+    ReadEntries(reader, single, withExtras, entries);
+    return reader.GetError();
+}
 
-    std::vector<TDImp*> types;  // which the reader or the shared list holds
-    std::vector<int32_t> values;
-    ReadEntries(reader, single, types, extras ? &values : nullptr);
-    if (const MgErr err = reader.GetError())
-        return err;
-    if (const MgErr err = list->Reserve(list->GetNumTypes() + types.size()))
+MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t size, std::vector<SavedType>* entries, bool withExtras, bool single,
+                     const Endianizer* endianizer)
+{
+    JQDataOptions own = options;  // readers change theirs for a while
+    MemInputBuf buffer(data, size);
+    TDDataReader reader(&own, &buffer, OrDefault(endianizer), 0);
+    return CodeOf([&] { return ReadList(reader, single, withExtras, *entries); });
+}
+
+static MgErr Append(const std::vector<SavedType>& entries, TMTypeList* list, int32_t** extras)
+{
+    if (const MgErr err = list->Reserve(list->GetNumTypes() + entries.size()))
         return err;
     if (extras) {
-        const uint32_t size = values.size() * sizeof(int32_t);
-        void* const block = DSNewPtr(size);
-        if (!block)
+        *extras = static_cast<int32_t*>(DSNewPtr(entries.size() * sizeof(int32_t)));
+        if (!*extras)
             return kMemErr;
-        MoveBlock(values.data(), block, size);
-        *extras = static_cast<int32_t*>(block);
+        std::ranges::transform(entries, *extras, &SavedType::extra);
     }
-    for (TDImp* const td : types)
-        list->AppendTD(TDImpPtr(td));
+    for (const SavedType& entry : entries)
+        list->AppendTD(entry.td);
     return kNoErr;
 }
 
 MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, int32_t** extras, bool single,
                               const Endianizer* endianizer)
 {
-    if (!handle || !list)
+    return handle ? UnFlattenTypeList(options, *handle, DSGetHandleSize(handle), list, extras, single, endianizer) : kArgErr;
+}
+
+MgErr UnFlattenTypeList(const JQDataOptions& options, const void* data, uint32_t size, TMTypeList* list, int32_t** extras, bool single,
+                        const Endianizer* endianizer)
+{
+    if (!list)
         return kArgErr;
-    JQDataOptions own = options;  // readers change theirs for a while
-    MemInputBuf buffer(*handle, DSGetHandleSize(handle));
-    TDDataReader reader(&own, &buffer, OrDefault(endianizer), 0);
-    return CodeOf([&] { return UnFlatten(reader, list, extras, single); });
+    std::vector<SavedType> entries;
+    const MgErr err = ReadSavedTypes(options, data, size, &entries, extras, single, endianizer);
+    return err ? err : Append(entries, list, extras);
 }
 
 MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, const Endianizer* endianizer)
 {
-    TMTypeList list;
-    if (const MgErr err = UnFlattenTypeListHandle(options, handle, &list, nullptr, true, endianizer))
+    if (!handle)
+        return kArgErr;
+    std::vector<SavedType> entries;
+    if (const MgErr err = ReadSavedTypes(options, *handle, DSGetHandleSize(handle), &entries, false, true, endianizer))
         return err;
-    if (list.GetNumTypes() > 1) {
+    if (entries.size() > 1) {
         DBG_REPORT(kDWarn, "UnFlattenOneType : We're only supposed to have one type.");
         return kFailureErr;
     }
-    *td = TDR(list.GetTD(0));
+    *td = TDR(entries.empty() ? GNullTD().GetTDImpPtr() : entries.front().td);
     return kNoErr;
 }
 

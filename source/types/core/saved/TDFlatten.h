@@ -3,6 +3,7 @@
 #include "core/Types.h"
 #include "text/streams/Endianizer.h"
 #include "types/core/descriptors/TDR.h"
+#include <vector>
 
 struct JQDataOptions;
 class TMTypeList;
@@ -21,6 +22,15 @@ class TMTypeList;
 // Appends to the list. *extras, unless null, becomes a new block of the caller, with one value for each entry.
 [[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, UHandle handle, TMTypeList* list, int32_t** extras,
                                             bool single, const Endianizer* endianizer);
+[[nodiscard]] MgErr UnFlattenTypeList(const JQDataOptions& options, const void* data, uint32_t size, TMTypeList* list, int32_t** extras,
+                                      bool single, const Endianizer* endianizer);
+// The entries themselves, for whoever needs no list.
+struct SavedType {
+    TDImpPtr td;
+    int32_t extra;  // 0 without extra values
+};
+[[nodiscard]] MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t size, std::vector<SavedType>* entries,
+                                   bool withExtras, bool single, const Endianizer* endianizer);
 // An empty list is the null descriptor; more than one are an error.
 [[nodiscard]] MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, const Endianizer* endianizer);
 [[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td);

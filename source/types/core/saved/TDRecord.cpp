@@ -2,6 +2,7 @@
 // writes, and its label.
 #include "core/DebugStream.h"
 #include "types/core/saved/FlatTypeCache.h"
+#include "types/core/saved/KnownRecords.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
@@ -184,8 +185,15 @@ const TDImpPtr& UnFlattenListOfTypes(TDDataReader* reader)
     const uint32_t start = reader->GetBuffer()->GetBytesRead();
     const int32_t size = reader->ReadVariableSizeField();
     const uint16_t word = reader->ReadU16();
-    if (!gEnableFlatTypeCache)
-        return reader->AddType(ReadRecord(reader, word));
+    if (!gEnableFlatTypeCache) {
+        const KnownRecord record(reader, start + size, word);
+        TDImpPtr td = record.Find();
+        if (!td) {
+            td = ReadRecord(reader, word);
+            record.Remember(td);
+        }
+        return reader->AddType(td);
+    }
     InterfaceFlatCache cache(reader, start + size, word);
     TDImpPtr td = cache.LookUpFlatData();
     if (!td) {

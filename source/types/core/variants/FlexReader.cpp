@@ -3,7 +3,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "files/paths/PathFunctions.h"
-#include "text/strings/StringUtils.h"
+#include "hyx/StringBase.h"
 #include "types/core/TDHooks.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/FlexData.h"
@@ -305,8 +305,8 @@ void FlexReader::ReadText(uint16_t tag, FlexCursor& data, void* datum)
     FlexCursor units(data.Take(uint64_t(length) * 2), size_t(length) * 2);
     while (units.Left())
         wide += char16_t(units.Take16());
-    const std::string narrow = WideToNarrowString(wide);
-    OrThrow(SetLStrHandleText(text, narrow.data(), int32_t(narrow.size())));
+    const fq::hyx::String narrow(wide.data(), wide.size());  // with "?" for what the system's text lacks
+    OrThrow(SetLStrHandleText(text, narrow.c_str(), int32_t(narrow.size())));
 }
 
 // The datum may hold an empty path already.

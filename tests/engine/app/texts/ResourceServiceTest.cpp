@@ -98,7 +98,7 @@ TEST_F(Texts, AreInEnglishForALanguageWithoutAny)
     Install(std::string(kSystem) + "/english");
     setenv("FQ_LANGUAGE", "Elvish", 1);
     ASSERT_EQ(GetJQResourceService()->Init(), kNoErr);
-    unsetenv("FQ_LANGUAGE");
+    setenv("FQ_LANGUAGE", "", 1);
     EXPECT_EQ(Welcome(), "Welcome to Quormex Real-Time %s");
 }
 

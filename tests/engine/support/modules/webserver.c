@@ -25,7 +25,7 @@ static void Start(struct Server* server, const char* root, const char* config, i
 {
     char byte;
     const char* const gate = getenv("WEB_SERVER_GATE");
-    if (gate && read(atoi(gate), &byte, 1) != 1)
+    if (gate && *gate && read(atoi(gate), &byte, 1) != 1)
         return;
     snprintf(server->root, sizeof server->root, "%s", root);
     server->isOn = 1;

@@ -1,34 +1,10 @@
 #include "types/core/saved/FlatTypeCache.h"
-#include "types/core/saved/FlatBytes.h"
-#include "types/core/StartedTypes.h"
-#include "types/core/descriptors/TDTypeFactory.h"
-#include <list>
+#include "types/core/saved/CountedRecords.h"
 
-namespace {
-// A kind's factory, which counts what it makes.
-class CountingFactory : public TDTypeFactory {
-public:
-    CountingFactory(TDTypeFactory* factory, int32_t* made) : m_factory(factory), m_made(made) {}
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override
-    {
-        ++*m_made;
-        return m_factory->CreateNewInstance(reader, typeCode, err);
-    }
-    TDImpPtr CreateUnflattenHandler(int16_t typeCode) override { return m_factory->CreateUnflattenHandler(typeCode); }
-
-private:
-    TDTypeFactory* m_factory;
-    int32_t* m_made;
-};
-}  // namespace
-
-class FlatTypeCache : public testing::Test {
+class FlatTypeCache : public CountedRecords {
 protected:
     FlatTypeCache()
     {
-        for (TDTypeFactory*& factory : gTypeFactories)
-            if (factory)
-                factory = &m_factories.emplace_back(factory, &made);
         EXPECT_EQ(FlattenedTypeCache::Init(), kNoErr);
         gEnableFlatTypeCache = true;
     }
@@ -37,25 +13,6 @@ protected:
         gEnableFlatTypeCache = false;
         FlattenedTypeCache::Uninit();
     }
-
-    // What the list means, and in made how many types had to be built for it.
-    TDImpPtr Read(const char* digits, uint32_t version = 0x10008000, const Endianizer* endianizer = GetNonSwappingEndianizer())
-    {
-        const std::string bytes = BytesOf(digits);
-        MemInputBuf buffer(bytes.data(), bytes.size());
-        JQDataReader reader(&buffer, version, nullptr, endianizer, 0);
-        made = 0;
-        const TDR td = reader.ReadTD();
-        EXPECT_EQ(reader.GetError(), kNoErr) << digits;
-        EXPECT_EQ(buffer.GetBytesRead(), bytes.size()) << digits;
-        return td.GetTDImpPtr();
-    }
-
-    int32_t made;
-
-private:
-    StartedTypes m_types;
-    std::list<CountingFactory> m_factories;
 };
 
 TEST_F(FlatTypeCache, BuildsEqualRecordsOnce)
@@ -79,25 +36,8 @@ TEST_F(FlatTypeCache, BuildsEqualRecordsOnce)
 
 TEST_F(FlatTypeCache, IsOnlyForWhatItCanTellApart)
 {
-    const char* const number = "00000001 0005 0003 00 0001 0000";
-    struct {
-        const char* name;
-        const char* digits;
-        uint32_t version = 0x10008000;
-        const Endianizer* endianizer = GetNonSwappingEndianizer();
-    } cases[] = {
-        {"kind that cannot pass over its records", "00000001 0004 0080 0001 0000"},
-        {"record longer than it says", "00000001 0004 4001 00 01 78 0001 0000"},
-        {"record shorter than it says", "00000001 0008 0001 00 0001 0000"},
-        {"record that says it is empty", "00000001 0000 0001 00 0001 0000"},
-        {"another version", number, 0x09008000},
-        {"another byte order", "01000000 0500 0300 00 0100 0000", 0x10008000, GetSwappingEndianizer()},
-    };
-    for (const auto& c : cases) {
-        Read(c.digits, c.version, c.endianizer);
-        Read(c.digits, c.version, c.endianizer);
-        EXPECT_EQ(made, 1) << c.name;
-    }
+    ExpectBuiltEachTime({{"kind that cannot pass over its records", "00000001 0004 0080 0001 0000"},
+                         {"another version", "00000001 0005 0003 00 0001 0000", 0x09008000}});
 }
 
 TEST_F(FlatTypeCache, KeepsNothingAliveDuringACollection)

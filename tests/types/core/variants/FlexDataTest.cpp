@@ -69,6 +69,18 @@ TEST_P(FlexForm, GoesOutAndComesBack)
     EXPECT_EQ(read.CmpTD(type, 0), 0u);
 }
 
+// Others may publish UTF-16: "a", a delta, "b".
+TEST(FlexData, KeepsWhatItCanOfWideText)
+{
+    const AlignedTypes types;
+    const uint8_t packet[] = {16, 0, 0, 0, 0, 10, 3, 0, 0, 0, 'a', 0, 0x94, 3, 'b', 0};
+    TDR read;
+    TestDatum text(GetStringTD());
+    void* place = text.Data();
+    ASSERT_EQ(UnFlattenFromKQFlexData(&read, &place, {packet, int32_t(sizeof packet)}, 0, nullptr), kNoErr);
+    EXPECT_EQ(text.Digits(), "00000003613F62");
+}
+
 INSTANTIATE_TEST_SUITE_P(Kinds, FlexForm, testing::Values(
     FlexCase{"U8", [] { return GetuB(); }, "05", "0800000001010500"},
     FlexCase{"I32", [] { return GetiL(); }, "FFFFFFFE", "0A0000000003FEFFFFFF"},
