@@ -101,8 +101,7 @@ void LibraryFolder::ResetScope()
     PropagateScope();
 }
 
-// -- Marks. Only plain folders are entered by those who delete; a property's folder and a function block stay whole as long as
-// they are listed, but what is in them is listed anew, too.
+// -- Marks. Folders of every kind are entered: the file lists anew what is in them, too.
 
 void LibraryFolder::ClearMarks()
 {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <optional>
 #include <string>
 
 bool NCAddrEqual(const NCAddr* a, const NCAddr* b)
@@ -62,25 +63,28 @@ static bool OwnAddresses(std::vector<uint32_t>* addresses)
     return true;
 }
 
-static bool IsDotted(const std::string& text)
+// The parts are decimal, also those with zeros in front: "192.168.001.010" is how some people align them.
+static std::optional<uint32_t> AddressOfDotted(const std::string& text)
 {
     unsigned parts[4];
     int end = 0;
     if (text.find_first_not_of("0123456789.") != std::string::npos || text.size() > 15)
-        return false;
-    return sscanf(text.c_str(), "%3u.%3u.%3u.%3u%n", &parts[0], &parts[1], &parts[2], &parts[3], &end) == 4 && end == int(text.size()) &&
-           std::ranges::all_of(parts, [](unsigned part) { return part <= 255; });
+        return std::nullopt;
+    if (sscanf(text.c_str(), "%3u.%3u.%3u.%3u%n", &parts[0], &parts[1], &parts[2], &parts[3], &end) != 4 || end != int(text.size()) ||
+        std::ranges::any_of(parts, [](unsigned part) { return part > 255; }))
+        return std::nullopt;
+    return parts[0] << 24 | parts[1] << 16 | parts[2] << 8 | parts[3];
 }
 
 bool NCHasToLookUp(ConstPStr host)
 {
-    return host && host[0] && NCLooksUpNames() && !IsDotted(std::string(reinterpret_cast<const char*>(host + 1), host[0]));
+    return host && host[0] && NCLooksUpNames() && !AddressOfDotted(std::string(reinterpret_cast<const char*>(host + 1), host[0]));
 }
 
 static std::vector<uint32_t> LookUp(const std::string& host)
 {
-    if (IsDotted(host))
-        return {target::inet_addr(host.c_str())};
+    if (const std::optional<uint32_t> address = AddressOfDotted(host))
+        return {*address};
     if (NCLooksUpNames())
         return AddressesOfHost(host.c_str());
     static constexpr uint8_t kLocalHost[] = "\011localhost";

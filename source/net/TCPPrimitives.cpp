@@ -477,7 +477,8 @@ MgErr UDPWriteCover(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, 
     to.ip = ip;
     to.port = uint16_t(port);
     record->to = to;
-    return NCWriteTo(conn, LHStrBuf(text), LHStrLen(text), timeoutMs, nullptr, 0, &to);
+    const MgErr err = NCWriteTo(conn, LHStrBuf(text), LHStrLen(text), timeoutMs, nullptr, 0, &to);
+    return err == kInProgressErr ? kNetTimeoutErr : err;  // the system has no room now; a clump would wait for a callback
 }
 
 namespace {

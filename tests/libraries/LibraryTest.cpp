@@ -82,6 +82,24 @@ TEST_F(LibraryTest, ReadsWhatItsFileLists)
     EXPECT_EQ(Load("Lib.jqlib", "/c/Lib.jqlib"), library) << "it is read once";
 }
 
+// Names of equal length, whose letters the system's text lacks: with question marks for them, the library would list one name twice.
+TEST_F(LibraryTest, TellsNamesOfAllScriptsApart)
+{
+    const std::string start = "\u041F\u0443\u0441\u043A.kq", stop = "\u0421\u0442\u043E\u043F.kq";
+    const std::string reading = "\u0427\u0442\u0435\u043D\u0438\u0435", writing = "\u0417\u0430\u043F\u0438\u0441\u044C";
+    JQLibrary* const library = LoadFile(File(Item(reading, "Folder", Unit(start)) + Item(writing, "Folder", Unit(stop)) +
+                                             Item(reading + ".pdf", "Document", "", "../" + reading + ".pdf") +
+                                             Item(writing + ".pdf", "Document", "", "../" + writing + ".pdf")));
+    ASSERT_EQ(m_err, kNoErr);
+    ASSERT_TRUE(library);
+    EXPECT_EQ(Tree(library->Contents()), reading + "(" + start + ") " + writing + "(" + stop + ") " + reading + ".pdf " + writing + ".pdf");
+    for (const std::string& name : {start, stop}) {
+        const auto* const unit = static_cast<const LibraryDocItem*>(library->FindKQItem(Ident("Lib.jqlib:" + name)));
+        ASSERT_TRUE(unit) << name;
+        EXPECT_EQ(unit->GetIdentity().GetPath()->ToString(PathRef::kStringUnix), "/c/" + name);
+    }
+}
+
 TEST_F(LibraryTest, KeepsFoldersFirst)
 {
     JQLibrary* const library = LoadFile(File(""));

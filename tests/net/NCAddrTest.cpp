@@ -29,6 +29,7 @@ TEST_P(NumericTest, ReadsAddresses)
 
 INSTANTIATE_TEST_SUITE_P(Hosts, NumericTest,
                          testing::Values(NameCase{"Dotted", "10.1.2.3", kNoErr, 0x0A010203}, NameCase{"TooLarge", "10.0.0.300", kBadAddressErr, 0},
+                                         NameCase{"WithZeros", "192.168.001.010", kNoErr, 0xC0A8010A}, NameCase{"WithZeros9", "010.0.0.09", kNoErr, 0x0A000009},
                                          NameCase{"ThreeParts", "10.0.1", kBadAddressErr, 0}, NameCase{"FiveParts", "1.2.3.4.5", kBadAddressErr, 0},
                                          NameCase{"LocalHost", "LOCALhost", kNoErr, 0x7F000001},
                                          NameCase{"LocalHostWithDot", "localhost.", kBadAddressErr, 0}, NameCase{"Name", "example", kBadAddressErr, 0}),

@@ -275,7 +275,8 @@ static int32_t Purge(WEventPredicate predicate, void* argument, bool onlyCodeEve
     for (WQEvent& entry : *gWEventQ) {
         if (entry.event.what == kRemoved || (onlyCodeEvents && !IsCodeEvent(entry.event)))
             continue;
-        if (const WEvent event = entry.event; Matches(event, predicate, argument)) {
+        const WEvent event = entry.event;
+        if (Matches(event, predicate, argument) && entry.event.what != kRemoved) {  // by another purge meanwhile
             entry = {kLoopLevelMask, {}};
             DeleteWhatItOwns(event);
             removed++;

@@ -82,7 +82,7 @@ static FXP ScanFixedPoint(std::string text, const FXP& format, int16_t kCode, ch
             std::replace(text.begin(), text.end(), '.', '\n');
             std::replace(text.begin(), text.end(), decimalPoint, '.');
         }
-        return FXPFromDecimalText(text, -1, used);
+        return FXPFromDecimalText(text, kMaxWordLength, used);  // so that only the type rounds
     default:
         ReportFormat(kind);
         return FXPZero;

@@ -5,6 +5,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "hyx/Exception.h"
+#include "libraries/project/ProjectXml.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -61,13 +62,18 @@ MgErr CProjectStringHell::SetFromLStrHandle(LStrHandle text)
 
 MgErr CProjectStringHell::SetFromLStr(const LStr* text) { return text ? Store(text->str, text->cnt) : kNoErr; }
 
+// What the system's text has no characters for stays UTF-8, as in flattened paths: question marks would make one name of many.
 MgErr CProjectStringHell::SetFromWide(const char16_t* text)
 {
     if (!text)
         return kNoErr;
     try {
-        const fq::hyx::String narrow(text);
-        return Store(narrow.c_str(), int32_t(narrow.size()));
+        std::string narrow;
+        if (!NarrowText(text, &narrow)) {
+            narrow.clear();
+            AppendUtf8(&narrow, text);
+        }
+        return Store(narrow.data(), int32_t(narrow.size()));
     } catch (const std::exception& failure) {
         m_text.reset();
         return dynamic_cast<const std::bad_alloc*>(&failure) ? kMemErr : kArgErr;

@@ -133,14 +133,18 @@ static MgErr CopyOrMove(const PathRef& source, const PathRef& destination, bool 
 
 // -- Listing
 
-static void EmptyList(LibrarynList** list)
+// A new list may have no bytes yet, also not those of its count.
+static MgErr EmptyList(LibrarynList** list)
 {
-    const int32_t count = std::min<int32_t>((*list)->count, (DSGetHandleSize(list) - sizeof(int32_t)) / sizeof(LibrarynEntry));
+    const uint32_t size = DSGetHandleSize(list);
+    const int32_t count = size < sizeof(int32_t) ? 0 : std::min<int32_t>((*list)->count, (size - sizeof(int32_t)) / sizeof(LibrarynEntry));
     for (int32_t i = 0; i < count; i++)
         for (LStrHandle text : {(*list)->entries[i].name, (*list)->entries[i].type, (*list)->entries[i].creator})
             DSDisposeHandle(text);
+    if (const MgErr err = DSSetHSzClr(list, sizeof(int32_t)))
+        return err;
     (*list)->count = 0;
-    (void)DSSetHandleSize(list, sizeof(int32_t));  // it only shrinks
+    return kNoErr;
 }
 
 static MgErr DescribeForList(int32_t archive, const ADEntry& entry, LibrarynEntry* out)
@@ -173,7 +177,7 @@ static MgErr List(const PathRef& path, LibrarynList** list)
         return kNoErr;
     });
     if (err)
-        EmptyList(list);
+        (void)EmptyList(list);  // it only shrinks
     return err;
 }
 
@@ -197,10 +201,10 @@ int32_t Libraryn(int32_t operation, Path path, Path path2, LibrarynInfo* info, L
                  LStrHandle errorText)
 {
     uint8_t text[256] = {0};
-    if (list && DSGetHandleSize(list) >= sizeof(int32_t))
-        EmptyList(list);
+    *error = list ? EmptyList(list) : kNoErr;
     StartArcCaching();
-    *error = CodeOf([&] { return Perform(operation, path, path2, info, list, text); });
+    if (!*error)
+        *error = CodeOf([&] { return Perform(operation, path, path2, info, list, text); });
     StopArcCaching();
     if (errorText && !DSSetHandleSize(errorText, kLStrHeader + text[0]))
         PToLStr(text, *errorText);

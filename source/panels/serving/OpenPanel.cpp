@@ -30,12 +30,16 @@ static QualifiedName ParsePanelName(const std::string& text)
     return name;
 }
 
+static bool MayShow(const Gexon* unit) { return KQAccessAllowed(unit->GetOriginal()->m_identity); }
+
+// Nothing is loaded that he may not see.
 static Gexon* LoadForPanel(LinkIdentity identity)
 {
     constexpr uint64_t kFlags = LoadStateFlags::kForceIdle | LoadStateFlags::kNoDialog | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
                                 LoadStateFlags::kSuppressDocMods;
     Gexon* unit = nullptr;
     MgErr err = SetOnTargetPath(&identity);
+    OrThrow(err || KQAccessAllowed(identity) ? kNoErr : kPanelRefusedErr);
     if (!err)
         (void)GetInstHandle(identity, &unit, kFlags, nullptr, &err);
     if (!unit)
@@ -43,16 +47,9 @@ static Gexon* LoadForPanel(LinkIdentity identity)
     return unit;
 }
 
-static bool MayShow(const Gexon* unit)
-{
-    const LinkIdentity& identity = unit->GetOriginal()->m_identity;
-    return KQAccessAllowed(identity.GetDelimitedName(), identity.GetPath());
-}
-
 static Gexon* FindKQForRemotePanel(const std::string& text)
 {
     const LinkIdentity identity(ParsePanelName(text), gMyComputerJQContext, nullptr);
-    OrThrow(KQAccessAllowed(text, nullptr) ? kNoErr : kPanelRefusedErr);
     Gexon* unit = FindKQByIdentity(identity);  // wherever its file lies
     if (!unit)
         unit = LoadForPanel(identity);
@@ -72,10 +69,10 @@ static Gexon* FindKQForDebugger(const std::string& text, JQContext* context)
 
 static MgErr CheckPanel(Gexon* unit)
 {
-    if (!IsStandardFamily(unit->Kind()) && unit->Kind() != kPolyKQ)
-        return kPanelKindErr;
     if (!MayShow(unit))
         return kPanelRefusedErr;
+    if (!IsStandardFamily(unit->Kind()) && unit->Kind() != kPolyKQ)
+        return kPanelKindErr;
     if (!unit->m_execution.GetKQExecState())
         return kPanelBrokenErr;
     EnterRemotePanelMode(unit);

@@ -6,20 +6,20 @@
 #include "units/Gexon.h"
 
 // Without one that fits: nothing is allowed.
-static UnitAccessEntry EntryFor(std::string_view name, ConstPath path)
+static UnitAccessEntry EntryFor(const LinkIdentity& unit)
 {
     const AccessSetting* const setting = GetAccessSetting(210);
     AutoDSHandle<UHandle> list;
     const UnitAccessEntry* const entry =
-        setting && !BuildKQAccessList(list.Slot(), setting->rules) ? FindKQAccessEntry(list, name, path) : nullptr;
+        setting && !BuildKQAccessList(list.Slot(), setting->rules) ? FindKQAccessEntry(list, unit.GetDelimitedName(), unit.GetPath()) : nullptr;
     return entry ? *entry : UnitAccessEntry{};
 }
 
-bool KQAccessAllowed(std::string_view name, ConstPath path) { return EntryFor(name, path).kind & kAccessAllowed; }
-uint32_t KQAccessLevel(std::string_view name, ConstPath path) { return EntryFor(name, path).level; }
+bool KQAccessAllowed(const LinkIdentity& unit) { return EntryFor(unit).kind & kAccessAllowed; }
+uint32_t KQAccessLevel(const Gexon* unit) { return EntryFor(unit->GetOriginal()->m_identity).level; }
 
 bool CanPublishKQPanel(const Gexon* unit)
 {
     return GetSetting(208) && unit->Kind() != kProbeKQ && !Component<IProbeRuntime>::Get().IsSmartProbe(unit) &&
-           KQAccessAllowed(unit->m_identity.GetDelimitedName(), unit->m_identity.GetPath());
+           KQAccessAllowed(unit->m_identity);
 }

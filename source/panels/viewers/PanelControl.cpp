@@ -32,7 +32,7 @@ static MgErr AnswerRequest(const Observer& observer, Answer answer) { return Sen
 
 static void Limit(Observer* observer, const Gexon* unit)
 {
-    const uint32_t seconds = KQAccessLevel(unit->m_identity.GetDelimitedName(), unit->m_identity.GetPath());
+    const uint32_t seconds = KQAccessLevel(unit);
     if (observer->Debugs() || seconds == Observer::kNoDeadline)
         return;
     const uint32_t now = UptimeInSecs();

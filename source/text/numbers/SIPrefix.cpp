@@ -48,6 +48,16 @@ int32_t MatchSIPrefix(const uint8_t** cursor, const uint8_t* end)
     return -1;
 }
 
+const uint8_t* FindPrefixedEnd(const uint8_t* text, int32_t length, uint8_t decimalPoint)
+{
+    TextCursor cursor(text, length);
+    SkipBlanks(cursor);
+    SkipSign(cursor);
+    SkipBlanks(cursor);
+    const uint8_t* prefix = SkipDecimal(cursor, decimalPoint) ? text + cursor.Position() : text + length;
+    return prefix < text + length && MatchSIPrefix(&prefix, text + length) >= 0 ? prefix : nullptr;
+}
+
 int32_t PrefixToExponent(const void* text, int32_t length, char* to, int32_t size, uint8_t decimalPoint)
 {
     const uint8_t* start = static_cast<const uint8_t*>(text);
@@ -79,6 +89,9 @@ int32_t PrefixToExponent(const void* text, int32_t length, char* to, int32_t siz
 // A number at the start of the text with the letters behind it, up to the i of an imaginary part; 0: none.
 static int32_t NumberWithLetters(const uint8_t* text, int32_t length, uint8_t decimalPoint)
 {
+    // First of all, since an E with the next part behind it would pass for an exponent.
+    if (const uint8_t* end = FindPrefixedEnd(text, length, decimalPoint))
+        return int32_t(end - text);
     TextCursor cursor(text, length);
     char sign;
     if (!SkipRealNumber(cursor, decimalPoint, &sign))

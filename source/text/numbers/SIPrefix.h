@@ -9,6 +9,8 @@ const char* SIPrefixText(int32_t exponent);   // null when no prefix stands for 
 // The index of the prefix that stands at the cursor, which moves behind it; -1: none.
 // Only the end of the text or a blank may follow a prefix.
 int32_t MatchSIPrefix(const uint8_t** cursor, const uint8_t* end);
+// The end of a number that has a prefix directly behind it, or null.
+const uint8_t* FindPrefixedEnd(const uint8_t* text, int32_t length, uint8_t decimalPoint);
 
 // "1.5 k" becomes "1.5e+3". The length; 0: no number with a prefix, or to has less than length + 4 bytes.
 int32_t PrefixToExponent(const void* text, int32_t length, char* to, int32_t size, uint8_t decimalPoint);

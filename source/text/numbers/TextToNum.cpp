@@ -75,17 +75,6 @@ bool EndsHere(TextCursor& cursor)
     return cursor.IsAtEnd();
 }
 
-// The end of a number that has an SI prefix directly behind it, or null.
-const uint8_t* FindPrefixedEnd(const uint8_t* text, int32_t length, uint8_t decimalPoint)
-{
-    TextCursor cursor(text, length);
-    SkipBlanks(cursor);
-    SkipSign(cursor);
-    SkipBlanks(cursor);
-    const uint8_t* prefix = SkipDecimal(cursor, decimalPoint) ? text + cursor.Position() : text + length;
-    return prefix < text + length && MatchSIPrefix(&prefix, text + length) >= 0 ? prefix : nullptr;
-}
-
 struct Complex { double real, imaginary; };
 
 // The i behind an imaginary part, and not the first letter of a word.

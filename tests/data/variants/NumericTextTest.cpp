@@ -55,6 +55,27 @@ INSTANTIATE_TEST_SUITE_P(Formats, FixedPointText, testing::Values(
     FixedTextCase{"Binary", kBinaryKCode, "11110101.10000000"}),
     [](const auto& info) { return info.param.name; });
 
+// Also where the last bit stands for a half or for 16.
+TEST(NumericText, IsReadAsTheNearestValue)
+{
+    const StartedTypes types;
+    static constexpr struct {
+        int32_t wordLength, integerWordLength;
+        std::string_view text;
+        int64_t word;
+    } cases[] = {
+        {48, 16, "0.1", 429496730},     {48, 16, "-0.1", -429496730}, {48, 16, "122.8", 527421983949}, {48, 16, "1E-3", 4294967},
+        {48, 16, "0.0000000002", 1},    {48, 16, "2.5m", 10737418},   {17, 16, "0.26", 1},             {17, 16, "1.2", 2},
+        {16, 20, "23.9", 1},            {16, 20, "24", 2},            {16, 20, "0.1", 0},
+    };
+    for (const auto& c : cases) {
+        int64_t word = 0;
+        EXPECT_TRUE(TDFromText(Fixed(true, c.wordLength, c.integerWordLength), reinterpret_cast<const uint8_t*>(c.text.data()),
+                               int32_t(c.text.size()), &word, FixedKCode(0), '.'));
+        EXPECT_EQ(word, c.word) << c.text;
+    }
+}
+
 TEST(NumericText, KeepsToTheRangeAndTellsTheEnd)
 {
     const StartedTypes types;

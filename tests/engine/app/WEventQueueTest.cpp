@@ -152,6 +152,20 @@ TEST_F(WEventQueue, PurgesWhileOthersPost)
     EXPECT_EQ(TakeAll(), (std::vector<int32_t>{301, 303, 305}));
 }
 
+// What an event owns is deleted with it.
+TEST_F(WEventQueue, LetsOneOfTwoPurgesHaveAnEvent)
+{
+    PostEvent(AppEvent(330), false, 0);
+    static int32_t inner;
+    const auto purgeToo = [](const WEvent*, void*) -> int32_t {
+        inner = WPurgeEventsOfType(330);
+        return 1;
+    };
+    EXPECT_EQ(WPurgeEvents(purgeToo, nullptr), 0);
+    EXPECT_EQ(inner, 1);
+    EXPECT_EQ(TakeAll(), std::vector<int32_t>());
+}
+
 TEST_F(WEventQueue, GoesOnBehindAPredicateThatThrows)
 {
     PostEvent(AppEvent(320), false, 0);

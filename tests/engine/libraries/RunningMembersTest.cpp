@@ -385,6 +385,25 @@ TEST_F(RunningMembers, GoBehindTheirRunAlsoIfTheyCallThemselves)
     RunUntil([] { return Seen().empty(); });
 }
 
+// The system's text has no characters for either folder's name.
+TEST_F(RunningMembers, RunWhateverScriptTheirFoldersAreNamedIn)
+{
+    Begin();
+    const auto folder = [](const char* name, const char* member) {
+        return ClassFile::Item(name, "Folder", ClassFile::Item(member, "KQ", "", std::string("../") + member));
+    };
+    std::ofstream(OnDisk("Crane.jqlib")) << "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>"
+                                         << folder("\u8BFB\u53D6", kMember) << folder("\u5199\u5165", kNeighbour) << "</Library>";
+    Gate gate;
+    gate.isOpen = 1;
+    const uint32_t ref = OpenFile("crane.kq");
+    Set(TargetKQ(ref), kGate, &gate);
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    RunUntil([&] { return !IsActive(TargetKQ(ref)); });
+    EXPECT_EQ(Get(TargetKQ(ref), kTurns), 1001);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 TEST_F(RunningMembers, GoOnWhateverOthersDo)
 {
     RunSequences(3, [this](Sequence& sequence) {

@@ -16,6 +16,7 @@
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQProperties.h"
 #include "server/refs/KQRef.h"
+#include "support/ClassFiles.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "text/strings/LString.h"
@@ -148,6 +149,33 @@ TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
         EXPECT_EQ(answer.data, char(name.size()) + name);
     }
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+}
+
+// Rules name a library's units as the engine does, clients with slashes. They may also say where files lie.
+TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
+{
+    Load("doubles.kq");
+    SetMeaningsOfClassFiles();
+    Place("gantry.kq");
+    Place("holds.kq");
+    std::ofstream(std::string(RootFolder()) + "/c/Crane.jqlib") << "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>"
+                                                                << ClassFile::Item("gantry.kq", "KQ", "", "../gantry.kq")
+                                                                << ClassFile::Item("holds.kq", "KQ", "", "../holds.kq") << "</Library>";
+    const PathRef file("/c/gantry.kq", PathRef::kStringUnix);  // which calls the other one
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &file, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
+    uint8_t none[] = "\002-*", member[] = "\026+Crane.jqlib:gantry.kq", place[] = "\011+/c/doub*";
+    for (uint8_t* const each : {none, member, place})
+        ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, each, INT32_MAX), kNoErr);
+    PanelClient& client = Connect();
+    EXPECT_NE(Open(client, "Crane.jqlib/gantry.kq"), 0u);
+    EXPECT_NE(Open(client, "doubles.kq"), 0u);
+    for (const std::string name : {"Crane.jqlib/holds.kq", "nowhere.kq"}) {
+        client.Say(kFPClientKQRequest, char(name.size()) + name);
+        EXPECT_EQ(client.HearOfUnits().header.error, 1349) << name;
+    }
+    m_clients.clear();
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 
 // He says that the panel lies inside of one that he operates.

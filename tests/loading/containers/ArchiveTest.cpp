@@ -236,7 +236,7 @@ TEST_F(Archive, IsManagedByPrograms)
     PutArchive("/c/a.brx", {"first", "second"});
     PathRef file = PathOf("/c/a.brx/B.TXT"), archive = PathOf("/c/a.brx"), out = PathOf("/c/new/out.txt");
     LibrarynInfo info{};
-    LibrarynList** const list = NewHandleOf<LibrarynList>();
+    LibrarynList** const list = reinterpret_cast<LibrarynList**>(DSNewHandle(0));
     uint8_t failed = 9;
     int32_t error = 9;
     LText text("old");
@@ -246,6 +246,8 @@ TEST_F(Archive, IsManagedByPrograms)
         return error;
     };
     ASSERT_EQ(call(kLibrarynGetInfo, &file), kNoErr);
+    ASSERT_EQ(DSGetHandleSize(list), sizeof((*list)->count));  // a program reads it as an array without elements
+    EXPECT_EQ((*list)->count, 0);
     EXPECT_EQ(info.size, 6u);
     EXPECT_EQ(info.modified, 20u);
     EXPECT_EQ(std::string((*info.type)->str, (*info.type)->str + 4), "TEXT");

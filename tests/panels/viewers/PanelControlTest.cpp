@@ -236,3 +236,29 @@ TEST_F(PanelControl, LastsAsLongWhenSomebodySetsTheClock)
     CheckControlTimeouts();
     EXPECT_EQ(FindRemoteFPObserver(unit, &first)->GetStatus(), FPObserver::kIsToGiveUp);
 }
+
+namespace {
+struct PanelControlByRule : PanelControl {
+    PanelControlByRule() : PanelControl("WebServer.KqAccess=\"30+Unit\"\n") {}
+};
+}  // namespace
+
+TEST_F(PanelControlByRule, LastsInClonesAsTheRuleForTheirOriginalSays)
+{
+    const auto identity = [this](const char* name) { return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), m_context, nullptr); };
+    const std::unique_ptr<Gexon> original(CreateKQOfKind(kStandardKQ, identity("Unit"), nullptr));
+    m_unit->m_identity = identity("Unit:1");
+    m_unit->m_clone.original = original.get();
+    m_unit->m_flags3 |= kKQClone;
+
+    FPServerConnection &first = Show(), &second = Show();
+    EXPECT_EQ(RequestPanelControl(first, m_unit.get()), kNoErr);
+    EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
+    EXPECT_EQ(RequestPanelControl(second, m_unit.get()), kNoErr);
+    EXPECT_EQ(Told(0), News(kFPControlTime, 30));
+
+    Leave(1);
+    Leave(0);
+    DeleteAllFPObservers(m_unit.get());
+    m_unit->m_flags3 &= ~kKQClone;
+}

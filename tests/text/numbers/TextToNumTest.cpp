@@ -146,7 +146,7 @@ TEST(TextToNum, ReadsComplexNumbers)
         {"1+2i", 1, 2, 1}, {"1 - 2 i ", 1, -2, 1}, {"3i", 0, 3, 1}, {"2 arg 0", 2, 0, 1}, {"1", 1, 0, 1},
         {"1+2", 1, 2, 0}, {"1.5k + 2mi", 1500, 0.002, 1}, {"1 + -2i", 1, -2, 1}, {"2k ARG 0", 2000, 0, 1},
         {"1e2+3e-1i", 100, 0.3, 1}, {"1 2i x", 1, 2, 0}, {"1.0E+0 -2.0E+0 i", 1, -2, 1},
-        {"-Inf +Inf i", -INFINITY, INFINITY, 1},
+        {"-Inf +Inf i", -INFINITY, INFINITY, 1}, {"1.5E -72M i", 1.5e18, -72e6, 1}, {"-1E +2E i", -1e18, 2e18, 1},
     };
     for (const auto& c : cases) {
         double z[2] = {};
