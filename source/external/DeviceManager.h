@@ -37,9 +37,10 @@ DevRef DevOpen(ConstPStr name, int32_t unit, MgErr* err);
 // device is closed all the same.
 MgErr DevClose(DevRef device);
 
-// The request's own result. kExternalExceptionErr: the driver threw, and has been asked to abort all that it had; one that throws then, too,
-// does nothing more until the device is closed and opened again (kDriverErr). kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting
-// "useAsyncDeviceCalls" on, it may be kDevBusy: the completion occurrence is set when the request has finished.
+// The request's own result. kExternalExceptionErr: the driver threw. If it did so later than at the start of the request, it has been asked to
+// abort all that it had; one that throws then, too, does nothing more until the device is closed and opened again (kDriverErr).
+// kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting "useAsyncDeviceCalls" on, it may be kDevBusy: the completion
+// occurrence is set when the request has finished.
 int32_t DevWrtRd(DevRef device, DevParamBlock* block, int32_t write, int32_t async, uint32_t completion);
 int32_t DevCtrlStat(DevRef device, DevParamBlock* block, int32_t control, int32_t async, uint32_t completion);
 MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t flag);  // kDeviceNotOpenErr, kNoRequestBlockErr

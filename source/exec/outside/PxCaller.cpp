@@ -13,6 +13,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDFunction.h"
 #include <cstring>
+#include <utility>
 
 static DataSpace* CalledDS(const DSHeader* header) { return reinterpret_cast<DataSpace*>(header->callerWord); }
 
@@ -142,7 +143,12 @@ static QElement* RestartAt(DSHeader* header, void* resumePoint)
 QElement* EmptyKQRetryProc(DSHeader* header) { return RestartAt(header, reinterpret_cast<void*>(Skidoodle)); }
 QElement* EmptyKQResumeProc(DSHeader* header) { return RestartAt(header, reinterpret_cast<void*>(header->procs[kProcEntry])); }
 
-int32_t EmptyKQDisposeProc(DSHeader* header) { return header->initialized = 0; }
+// A subroutine waits in its caller's name.
+int32_t EmptyKQDisposeProc(DSHeader* header)
+{
+    delete[] std::exchange(header->elementCleanups, nullptr);
+    return header->initialized = 0;
+}
 
 static int32_t EmptyProc(DSHeader*) { return 0; }
 

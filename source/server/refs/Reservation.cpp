@@ -86,7 +86,8 @@ static MgErr Reserve(KQRef* ref)
         return err;
     ReserveDS(ref->targetDS, true);
     ReserveUnreserveKQ(ref->targetKQ, true);
-    (void)StartThreadsForUsedPriorities(kSubroutinePriority);  // without threads of its own, another system serves it
+    // The proxy caller has a priority of its own: perhaps no unit here has the same, and nobody would run it.
+    (void)StartThreadsForUsedPriorities(ref->proxyCaller ? ref->proxyCaller->Header()->lookupPriority : kSubroutinePriority);
     const ThMutexHolder holder(gKQRefMutex);
     ref->reservation = kKQRefReserved;
     return kNoErr;

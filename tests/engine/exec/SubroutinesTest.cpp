@@ -1,8 +1,10 @@
 // Subroutines hold the thread of their caller until they have ended. Whoever waits for that caller lets them go on.
 #include "engine/app/clients/HostThreads.h"
 #include "exec/systems/ESystem.h"
+#include "server/calls/CallKQ.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
+#include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
 #include "units/testset/TestSetCleanup.h"
 
@@ -69,6 +71,24 @@ TEST_F(Subroutines, AreSharedByProgramsOfAllSystems)
 TEST_F(Subroutines, AreCalledFromOutside)
 {
     Call("/c/kneads.kq", kOtherSystems, 5, 6);
+}
+
+// Nothing else has been loaded, whose threads could do it.
+TEST_F(Subroutines, AreCalledInTheBackgroundFirstOfAll)
+{
+    struct Call {
+        uint32_t ref = 0, reservation = 0;
+        int32_t ends = 0;
+    } call;
+    const auto end = [](ProxyCallerAsyncRef*, void* ended) {
+        auto& [ref, reservation, ends] = *static_cast<Call*>(ended);
+        ends++;
+        EXPECT_EQ(CleanupAfterCallInstrumentAsyncCore(ref, reservation), kNoErr);
+    };
+    const PathRef path("/c/kneads.kq", PathRef::kStringUnix);
+    ASSERT_EQ(CallInstrumentAsync(&path, end, &call, &call.ref, &call.reservation, {}), kNoErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+    EXPECT_EQ(call.ends, 1);
 }
 
 // Two of them, so that one could only give way to the other.

@@ -3,6 +3,7 @@
 #include "components/IJQMain.h"
 #include "exec/calls/CallingCode.h"
 #include "exec/calls/ResetList.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/outside/PxCaller.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
@@ -287,4 +288,18 @@ TEST(PxCaller, LaysOutItsCallRecord)
     CodeDisposeMsg(proxy.dataSpace);
     EXPECT_EQ(CodeSetExecSystemMsg(proxy.dataSpace), kNoErr);
     EXPECT_EQ(proxy.Param(0).value, value);
+}
+
+// A subroutine that waits does so in its caller's name. Each client has a data space of his own, and leaves nothing of it behind.
+TEST(PxCaller, EndsWithWhatItsSubroutinesHaveLeft)
+{
+    const RunningExec exec;
+    const Proxy proxy(OneInOneOut(), nullptr);
+    DSHeader* const header = proxy.dataSpace->Header();
+    const auto wake = [](void*) {};
+    EXPECT_EQ(SetElementCleanup(&header->goElement, wake, nullptr), kNoErr);
+    EXPECT_EQ(SetElementCleanup(&header->goElement, nullptr, nullptr), kNoErr);
+    EXPECT_NE(header->elementCleanups, nullptr);
+    CodeDisposeMsg(proxy.dataSpace);
+    EXPECT_EQ(header->elementCleanups, nullptr);
 }
