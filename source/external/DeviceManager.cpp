@@ -99,7 +99,7 @@ static bool Prod(DevRef_t& device)
     return isSound;
 }
 
-static void Abort(DevRef_t& device, const DevParamBlock* block);
+static void AbortAll(DevRef_t& device);
 
 static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, bool async = false, uint32_t completion = 0)
 {
@@ -121,7 +121,7 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
         for (; (result = block->result) == kDevBusy; ThSleep(0))
             if (!Prod(device) && block->result == kDevBusy) {
                 if (request != kDevAbort)
-                    Abort(device, block);
+                    AbortAll(device);
                 block->result = kExternalExceptionErr;
             }
     CompleteFinished(device);
@@ -146,6 +146,17 @@ int32_t DevCtrlStat(DevRef device, DevParamBlock* block, int32_t control, int32_
     return CallFor(device, block, control ? kDevControl : kDevStatus, async, completion);
 }
 
+static void FailPending(DevRef_t& device)
+{
+    {
+        ThMutexHolder lock(gOpenDriversMutex);
+        for (DevParamBlock* block = device.pending; block; block = block->next)
+            if (block->result == kDevBusy)
+                block->result = kExternalExceptionErr;
+    }
+    CompleteFinished(device);
+}
+
 // It is told that the device is closed, and isn't called for it any more.
 static void GiveUpDriver(DevRef_t& device)
 {
@@ -156,13 +167,7 @@ static void GiveUpDriver(DevRef_t& device)
     ThMutexHolder lock(device.mutex);
     const DriverFunctions functions = std::exchange(device.functions, kNoDriver);
     (void)CallOutside([&] { return CallLoaded(functions.close, device.unit), kNoErr; });
-    {
-        ThMutexHolder listLock(gOpenDriversMutex);
-        for (DevParamBlock* block = device.pending; block; block = block->next)
-            if (block->result == kDevBusy)
-                block->result = kExternalExceptionErr;
-    }
-    CompleteFinished(device);
+    FailPending(device);
 }
 
 // Afterwards the driver has no block any more that its caller may need for something else.
@@ -172,6 +177,13 @@ static void Abort(DevRef_t& device, const DevParamBlock* block)
     if (Call(device, &request, kDevAbort) == kExternalExceptionErr)
         GiveUpDriver(device);
     TakePending(device, [block](const DevParamBlock* pending) { return pending == block; });
+}
+
+// When the driver has thrown, nobody else would end what it has begun.
+static void AbortAll(DevRef_t& device)
+{
+    Abort(device, nullptr);
+    FailPending(device);
 }
 
 MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t)
@@ -187,8 +199,8 @@ MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t)
 
 void ProdDriver(DevRef device)
 {
-    if (DeviceCaller caller(device); caller)
-        Prod(*caller);
+    if (DeviceCaller caller(device); caller && !Prod(*caller))
+        AbortAll(*caller);
 }
 
 MgErr SetSignalHandler(...) { return kNotSupportedErr; }

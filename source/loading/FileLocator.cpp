@@ -228,7 +228,7 @@ MgErr FileLocator::SearchPath(const PathRef& entry)
 {
     if (entry.Depth() == 0 || !PathRef::StringsEqual(entry.ItemAt(0), "<foundkq>", kIgnoreCase))
         return ForEachMeaning(entry, m_original.GetContext(), [this](const PathRef& path) { return SearchFolder(path); });
-    const std::deque<PathRef> found = m_load->foundFolders;
+    const std::list<PathRef> found = m_load->foundFolders;
     for (PathRef folder : found) {
         if (entry.Depth() > 1)
             folder.Append(entry.Name());  // "*": with all folders below

@@ -82,7 +82,7 @@ void AddLoadSearchDir(ConstPath file)
     if (!gLoadState)
         return;
     PathRef folder(*file);
-    std::deque<PathRef>& found = gLoadState->foundFolders;
+    std::list<PathRef>& found = gLoadState->foundFolders;
     const auto isFolder = [&](const PathRef& other) { return FPathEqual(&other, &folder); };
     if (!FDirName(&folder, &folder) && std::none_of(found.begin(), found.end(), isFolder))
         found.push_front(folder);

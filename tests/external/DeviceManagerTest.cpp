@@ -18,7 +18,7 @@ static struct {
     int32_t prodsNeeded = 3;
     MgErr openResult = kNoErr;
     int16_t closeResult = 0;
-    bool throws = false;
+    bool throws = false, prodThrows = false;
 } gDriver;
 
 static void Note(const char* call, int32_t number) { gDriver.calls.push_back(call + std::to_string(number)); }
@@ -46,6 +46,8 @@ extern "C" void TestPrime(DevParamBlock* block)
 
 extern "C" int32_t TestProd(int32_t unit)
 {
+    if (gDriver.prodThrows)
+        throw std::runtime_error("driver");
     if (gDriver.working.empty() || --gDriver.prodsNeeded > 0)
         return 0;
     gDriver.working.front()->result = 7;
@@ -187,6 +189,24 @@ TEST_F(DeviceManager, TellsWhenAnAsynchronousRequestIsFinished)
         ProdDriver(device);
     EXPECT_EQ(block.result, 7);
     EXPECT_TRUE(IsSet(occurrence));
+    DeallocOccur(occurrence);
+}
+
+TEST_F(DeviceManager, EndsAsynchronousRequestsWhenTheDriverThrows)
+{
+    Start("useAsyncDeviceCalls=True\n");
+    DevRef device = Open("Serial", 1);
+    gDriver.finishesLater = gDriver.prodThrows = true;
+    const uint32_t occurrence = AllocOccur();
+    for (const bool throwsAlways : {false, true}) {
+        gDriver.throws = false;
+        DevParamBlock block;
+        EXPECT_EQ(DevWrtRd(device, &block, 0, 1, occurrence), kDevBusy);
+        gDriver.throws = throwsAlways;
+        ProdDriver(device);
+        EXPECT_EQ(block.result, throwsAlways ? int32_t(kExternalExceptionErr) : 99);
+        EXPECT_TRUE(IsSet(occurrence));
+    }
     DeallocOccur(occurrence);
 }
 

@@ -1,6 +1,7 @@
 #include "loading/LoadInstrument.h"
 #include "context/ContextTesting.h"
 #include "core/ByteOrder.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkerInterface.h"
@@ -31,6 +32,7 @@
 #include "units/Gexon.h"
 #include "units/interfaces/GexonInterface.h"
 #include "units/instances/InstanceNames.h"
+#include <cstddef>
 #include <cstring>
 #include <fstream>
 #include <random>
@@ -182,14 +184,16 @@ static std::string Packed(const std::string& plain)
     return bytes;
 }
 
-// Changes a byte, cuts the end off, or both. Machine code is believed: only what stands before it changes.
+// Changes a byte, cuts the end off, or both. Machine code is believed: only what stands before it changes, but for the place of the list by
+// which its calls are bound.
 static std::string Damaged(std::string bytes, uint32_t believedFrom, std::mt19937& random)
 {
     if (random() % 4 == 0)
         bytes.resize(random() % (bytes.size() + 1));
     const size_t changing = believedFrom ? std::min<size_t>(believedFrom, bytes.size()) : bytes.size();
-    if (changing && random() % 8)
-        bytes[random() % changing] = char(random() % 3 ? random() : random() % 2 ? -1 : 0);
+    constexpr size_t kRoutineRefs = offsetof(CodeEntry, routineRefs) / sizeof(int32_t);
+    if (const size_t at = changing && random() % 8 ? random() % changing : changing; at < changing && !(believedFrom && at / sizeof(int32_t) == kRoutineRefs))
+        bytes[at] = char(random() % 3 ? random() : random() % 2 ? -1 : 0);
     return bytes;
 }
 

@@ -14,7 +14,7 @@ static constinit thread_local uint32_t gRefused = 0;    // allocations of this t
 static void FillReserveAgain()
 {
     size_t size = 1 << 10;
-    gLacksSome = false;  // from here on others may take some
+    gLacksSome.exchange(false);  // not just a store: the block that was taken before somebody set it is seen to be gone
     for (std::atomic<void*>& block : gReserve) {
         if (!block.load(std::memory_order_relaxed) && !AllocIsRefused(size))
             free(block.exchange(malloc(size)));  // another thread may have come first

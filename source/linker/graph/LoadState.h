@@ -4,7 +4,7 @@
 #pragma once
 #include "core/lists/GenericList.h"
 #include "linker/graph/LinkIdentity.h"
-#include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <set>
@@ -166,7 +166,7 @@ public:
     FailedFileList failedFiles;    // these fail again without a try
     SearchPathList searchPaths;
     LoadReplaceList replaceList;
-    std::deque<PathRef> foundFolders;  // newest first
+    std::list<PathRef> foundFolders;  // newest first. Nearly always empty
 
     // What went wrong, for the person who wanted the unit: "/c/a.kq: there is no such file". Short of memory, it may lack.
     std::vector<std::string> problems;

@@ -4,7 +4,9 @@
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
 #include <atomic>
+#include <chrono>
 #include <list>
+#include <thread>
 
 namespace {
 
@@ -29,7 +31,7 @@ public:
             return err == kCompletedErr;
         while (!IsOver()) {
             ProcessThreadOccurrences();  // the time-out comes to the thread that waits
-            ThSleep(0);
+            std::this_thread::sleep_for(std::chrono::microseconds(50));  // who only yields takes the processor from those he waits for
         }
         return !m_record.unsatisfied;
     }

@@ -32,6 +32,7 @@ struct Opened {
     int32_t type = 0;
     bool isExplicit = false, readsTimes = false;
     Reader reader{};
+    uint32_t granted = 0;  // to its connection, which keeps a right that came before a failure
 };
 
 struct Node {
@@ -86,7 +87,7 @@ private:
                 reader.waiting.pop_front();
         };
         for (Opened& opened : m_opened)
-            if (opened.access & kReads)
+            if (opened.granted & kReads)
                 note(opened.reader);
         for (Node& node : m_nodes)
             note(node.reader);
@@ -137,7 +138,10 @@ private:
             return kNoErr;
         if (opened.isExplicit)
             return kRightNotGrantedErr;
-        if (((lacksRight || opened.isPublished) && WasDisturbed("mode")) || (lacksTimes && WasDisturbed("timestamps")))
+        if ((lacksRight || opened.isPublished) && WasDisturbed("mode"))
+            return kDisturbed;
+        opened.granted |= right;
+        if (lacksTimes && WasDisturbed("timestamps"))
             return kDisturbed;
         if (const MgErr err = lacksRight ? FailureToWait(opened) : kNoErr)
             return CloseModel(opened), err;
@@ -156,7 +160,7 @@ private:
             return kDisturbed;
         if (const MgErr err = waits ? FailureToWait(opened) : kNoErr)
             return err;
-        opened.access = access;
+        opened.access = opened.granted = access;
         opened.type = type;
         opened.isExplicit = opened.readsTimes = isExplicit;  // who opens it himself gets times, too
         opened.reader = {0, opened.isPublished ? std::max(opened.bufferSize, 1u) : 1, {}};

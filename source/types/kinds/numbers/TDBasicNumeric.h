@@ -1,6 +1,7 @@
 // Integers, floating-point and complex numbers. They differ in what their type code says, so the table of codes in
 // NumericSupport.h drives most of their operations.
 #pragma once
+#include "text/numbers/NumericSupport.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
@@ -119,6 +120,12 @@ public:
     int32_t GetTypeCode() const override
     {
         return HasEnum() || HasUnits() ? kCode | kTCWithAttribute : kCode;
+    }
+    // On the machine itself, as nearly all ask, both are constants.
+    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override { return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode); }
+    int32_t GetAlignment(ITargetPlatformAlignment* target) const override
+    {
+        return target ? TDBasicNumericImp::GetAlignment(target) : NumSize(kCode < cS ? kCode : ComplexPartType(kCode));
     }
     TDImpPtr NewInstance() const override { return new TDBasicNumericOf; }
 };
