@@ -340,7 +340,8 @@ int32_t UDClassInstPtr::Release(bool mayUnload)
     const int32_t left = cls->CountDeflation();
     if (left < 0)
         DBG_REPORT(kDWarn, "mInflationCount went below zero (" << left << ") for OMUDClass: " << cls->GetIdentity());
-    if (mayUnload && cls->ClassHoldingInflationCount() <= 0 && (cls->HasLibrary() || cls->IsRemovedWhenUnused()))
+    // The main thread keeps a class that is removed when unused as long as anybody has it, so this must make it look again.
+    if (mayUnload && (cls->IsRemovedWhenUnused() || (cls->ClassHoldingInflationCount() <= 0 && cls->HasLibrary())))
         ReleaseUnused(held.Detach());
     return size;
 }
