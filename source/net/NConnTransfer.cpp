@@ -188,7 +188,7 @@ static MgErr TakeTurn(uint32_t cookie, const TransferRequest& request, int32_t w
     Operation& place = isWrite ? conn->write : conn->read;
     if (conn->kind == kConnecting || place)
         return kConnBusyErr;
-    if (!isWrite && ReadsWhatHasCome(*conn, request, wanted))
+    if (!isWrite && !operation && ReadsWhatHasCome(*conn, request, wanted))
         return kNoErr;
 
     if (!operation) {
