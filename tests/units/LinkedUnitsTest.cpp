@@ -368,13 +368,13 @@ TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
         calls[i].dataSpace = &spaces[i];
         spaces[i].entry.caller = i + 1 < spaces.size() ? &calls[i + 1] : nullptr;
     }
-    EContext context;
-    ThThreadSetUserData(ThThreadGetCurrent(), &context, kEContextTag);
+    EContext runner;
+    ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
     m_lines.Take();
-    context.running = &calls[0];  // 15002 callers
+    runner.running = &calls[0];  // 15002 callers
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(m_lines.Take().size(), 0u);
-    context.running = &calls[1];
+    runner.running = &calls[1];
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_GT(m_lines.Take().size(), 0u);
     ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0);

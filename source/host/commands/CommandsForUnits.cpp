@@ -91,7 +91,7 @@ static void SetFlags(HostCommand& command)
         flags = on ? flags | mask : flags & ~mask;
         if (mask & kKQSuspendOnCall)
             SuspendCalls(command.Space()->Header(), on);
-        if (mask & (kKQProperty522 | kKQProperty523))
+        if (mask & (kKQShowsPanelWhenCalled | kKQClosesPanelAfterCall))
             UpdatePanelFlags(command.Unit());
     }
     command.Acknowledge();

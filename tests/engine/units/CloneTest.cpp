@@ -276,9 +276,9 @@ TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
     std::deque<EngineThread> threads;
     for (int t = 0; t < kThreads; t++)
         threads.emplace_back([&, t] {
-            EContext context;  // clones are for threads of execution systems
-            context.index = 1;
-            ThThreadSetUserData(ThThreadGetCurrent(), &context, kEContextTag);
+            EContext runner;  // clones are for threads of execution systems
+            runner.index = 1;
+            ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
             for (int i = 0; time(nullptr) <= end; i++) {
                 std::string name = "tally" + std::to_string(t) + ".kq";
                 std::atomic<bool> isDone = false;
