@@ -1,6 +1,5 @@
 #include "types/flat/FlatReader.h"
 #include "support/Sequences.h"
-#include "types/flat/DiagramTypes.h"
 #include "types/flat/FlatStandardize.h"
 #include "support/DebugLines.h"
 #include "types/core/StartedTypes.h"

@@ -1,4 +1,4 @@
-#include "types/flat/DiagramTypes.h"
+#include "data/flat/DiagramTypes.h"
 #include "types/core/StartedTypes.h"
 #include "types/core/saved/FlatBytes.h"
 #include "types/kinds/containers/TDCluster.h"

@@ -2,7 +2,7 @@
 // they have to be asked through the object's own operations. TDRArray(TDRArrayBase(type)) is the type of the array itself.
 #pragma once
 #include "core/memory/CountedPtr.h"
-#include "data/interfaces/JQDataInterface.h"
+#include "types/kinds/containers/JQDataInterfaceBase.h"
 
 class OwnedArray {
 public:

@@ -1,4 +1,4 @@
-#include "types/flat/FlatCInterface.h"
+#include "data/flat/FlatCInterface.h"
 #include "support/DebugLines.h"
 #include "types/kinds/TestDatum.h"
 #include "types/core/saved/FlatBytes.h"

@@ -1,4 +1,4 @@
-#include "types/flat/FlatCInterface.h"
+#include "data/flat/FlatCInterface.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/ArrayResize.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "types/flat/ITypeDesc.h"
+#include "data/flat/ITypeDesc.h"
 
 // The one there is; it lasts until the process ends.
 ITypeDesc* GetTypeDescInterface();

@@ -1,4 +1,4 @@
-#include "types/flat/DiagramTypes.h"
+#include "data/flat/DiagramTypes.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/FlatString.h"

@@ -1,4 +1,4 @@
-#include "types/flat/TypeDescInterface.h"
+#include "data/flat/TypeDescInterface.h"
 #include "core/memory/MemoryManager.h"
 #include "support/DebugLines.h"
 #include "types/core/StartedTypes.h"
