@@ -1,4 +1,4 @@
-#include "net/RemoteChanges.h"
+#include "panels/updates/RemoteChanges.h"
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "debugger/DebugMethods.h"

@@ -1,4 +1,4 @@
-#include "instruments/MachineAliases.h"
+#include "net/MachineAliases.h"
 #include "context/ContextTesting.h"
 #include "core/JQExcept.h"
 #include "loading/MemResFile.h"

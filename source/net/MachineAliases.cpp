@@ -1,4 +1,4 @@
-#include "instruments/MachineAliases.h"
+#include "net/MachineAliases.h"
 #include "components/IAppServerExec.h"
 #include "config/ConfigTypes.h"
 #include "context/JQContext.h"

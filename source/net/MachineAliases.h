@@ -5,12 +5,12 @@
 //
 // and the host may add some while the engine runs; those are never written to the file.
 #pragma once
+#include "components/NameProvider.h"
 #include "config/IniFile.h"
 #include "core/memory/Counted.h"
 #include "core/threads/ThMutex.h"
 #include "files/paths/PathRef.h"
 #include "hyx/StringBase.h"
-#include "instruments/NameProvider.h"
 
 class JQContext;
 
