@@ -10,8 +10,8 @@
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "linker/rename/RenameUnit.h"
 #include "linker/saved/SaveInfo.h"
+#include "links/units/RenameUnit.h"
 #include "units/KQHealth.h"
 
 QualifiedName NameInLibrary(const QualifiedName& library, const std::string& fileName)

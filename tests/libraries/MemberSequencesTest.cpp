@@ -2,8 +2,8 @@
 // order. The model knows what each library lists, and what each caller was compiled for. Now and then a load lacks memory, or
 // a file can't be read.
 #include "libraries/LibraryTesting.h"
-#include "linker/rename/RenameUnit.h"
-#include "linker/units/BrokenReasons.h"
+#include "links/units/BrokenReasons.h"
+#include "links/units/RenameUnit.h"
 #include "loading/LoadSteps.h"
 #include "support/Disturbance.h"
 #include "support/Each.h"

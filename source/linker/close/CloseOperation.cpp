@@ -8,7 +8,7 @@
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "types/core/UnusedTypes.h"
 #include "units/Gexon.h"
 #include <algorithm>

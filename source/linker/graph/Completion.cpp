@@ -2,7 +2,7 @@
 #include "components/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
 
 MgErr LinkObj::CompleteCreation(LinkObj* object, LoadState* load)

@@ -4,7 +4,7 @@
 #include "linker/LinkerImports.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LoadState.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
 
 MgErr (*gCloseAllCancelProc)(JQContext*) = nullptr;

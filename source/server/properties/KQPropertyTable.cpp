@@ -7,7 +7,7 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryRefs.h"
-#include "linker/rename/RenameUnit.h"
+#include "links/units/RenameUnit.h"
 #include "server/NetworkServers.h"
 #include "server/ThisApp.h"
 #include "types/catalogue/Recipe.h"

@@ -2,9 +2,9 @@
 #include "components/IEditor.h"
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
-#include "linker/rename/RenameUnit.h"
 #include "linker/saved/SaveInfo.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
+#include "links/units/RenameUnit.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
 

@@ -6,7 +6,7 @@
 #include "data/xml/XMLDataWriter.h"
 #include "hyx/BinaryText.h"
 #include "hyx/jq/LStrText.h"
-#include "linker/rename/RenameUnit.h"
+#include "links/units/RenameUnit.h"
 #include "support/Each.h"
 #include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"

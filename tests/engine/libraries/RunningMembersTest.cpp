@@ -7,7 +7,7 @@
 #include "engine/support/RunningEngine.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/rename/RenameUnit.h"
+#include "links/units/RenameUnit.h"
 #include "server/refs/KQRef.h"
 #include "support/ClassFiles.h"
 #include "support/Disturbance.h"

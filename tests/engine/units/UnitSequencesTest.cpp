@@ -3,7 +3,7 @@
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
 #include "engine/support/RunningEngine.h"
-#include "linker/rename/RenameUnit.h"
+#include "links/units/RenameUnit.h"
 #include "server/refs/KQRef.h"
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"

@@ -1,7 +1,7 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "engine/support/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/rename/RenameUnit.h"
+#include "links/units/RenameUnit.h"
 #include "support/FailingPrograms.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
