@@ -50,3 +50,20 @@ bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* ca
 {
     return ThisCallCreatesIllegalRecursion(caller, callee->m_linkObj);
 }
+
+// -- What the linker asks of a unit
+
+Gexon* KQLinkerCallbacks::GetOriginalOfClone(Gexon* unit) { return unit->IsClone() ? unit->GetOriginal() : nullptr; }
+bool KQLinkerCallbacks::IsLoadingWithCode(const Gexon* unit) { return unit->m_flags6 & kKQLoading && !unit->IsControlKQ(); }
+bool KQLinkerCallbacks::IsRefusedForRecursion(const Gexon* unit) { return unit->m_flags5 & kKQRefusedForRecursion; }
+
+bool KQLinkerCallbacks::StaysWhenLeaked(const Gexon* unit)
+{
+    constexpr int16_t kNeverCollected = 3;
+    return unit->Kind() == kNeverCollected;
+}
+
+void KQLinkerCallbacks::SetBeingDisposedOf(Gexon* unit, bool isGoing)
+{
+    unit->m_flags6 = isGoing ? unit->m_flags6 | kKQBeingDisposedOf : unit->m_flags6 & ~kKQBeingDisposedOf;
+}

@@ -18,4 +18,10 @@ public:
     bool IsKQStaticlyRecursive(Gexon* unit) override;
     bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) override;
     bool ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee) override;
+
+    Gexon* GetOriginalOfClone(Gexon* unit) override;
+    bool IsLoadingWithCode(const Gexon* unit) override;
+    bool IsRefusedForRecursion(const Gexon* unit) override;
+    bool StaysWhenLeaked(const Gexon* unit) override;
+    void SetBeingDisposedOf(Gexon* unit, bool isGoing) override;
 };
