@@ -11,8 +11,8 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 #include "linker/saved/SaveInfo.h"
-#include "links/units/RenameUnit.h"
 #include "units/KQHealth.h"
+#include "units/RenameUnit.h"
 
 QualifiedName NameInLibrary(const QualifiedName& library, const std::string& fileName)
 {

@@ -10,7 +10,6 @@
 #include "files/resources/ResourceNames.h"
 #include "linker/graph/LinkTable.h"
 #include "links/units/KQLinkObj.h"
-#include "links/units/RenameUnit.h"
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/descriptors/StaticTD.h"
@@ -21,6 +20,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
 #include "units/KQImports.h"
+#include "units/RenameUnit.h"
 #include "units/testset/TestSet.h"
 
 // -- Proxies

@@ -3,13 +3,13 @@
 // a file can't be read.
 #include "libraries/LibraryTesting.h"
 #include "links/units/BrokenReasons.h"
-#include "links/units/RenameUnit.h"
 #include "loading/LoadSteps.h"
 #include "support/Disturbance.h"
 #include "support/Each.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "units/KQHealth.h"
+#include "units/RenameUnit.h"
 #include <map>
 #include <optional>
 #include <set>

@@ -55,7 +55,7 @@ bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* ca
 
 Gexon* KQLinkerCallbacks::GetOriginalOfClone(Gexon* unit) { return unit->IsClone() ? unit->GetOriginal() : nullptr; }
 bool KQLinkerCallbacks::IsLoadingWithCode(const Gexon* unit) { return unit->m_flags6 & kKQLoading && !unit->IsControlKQ(); }
-bool KQLinkerCallbacks::IsRefusedForRecursion(const Gexon* unit) { return unit->m_flags5 & kKQRefusedForRecursion; }
+bool KQLinkerCallbacks::IsRefusedForRecursion(const Gexon* unit) { return bool(unit->m_flags5 & kKQRefusedForRecursion); }
 
 bool KQLinkerCallbacks::StaysWhenLeaked(const Gexon* unit)
 {

@@ -2,8 +2,8 @@
 #include "exec/dataspace/DataSpace.h"
 #include "links/units/DSLinkObj.h"
 #include "links/units/ParallelDS.h"
-#include "links/units/RenameUnit.h"
 #include "units/clones/CloneNames.h"
+#include "units/RenameUnit.h"
 #include <set>
 
 // -- The name map

@@ -4,9 +4,9 @@
 #include "core/DebugStream.h"
 #include "linker/saved/SaveInfo.h"
 #include "links/units/KQLinkObj.h"
-#include "links/units/RenameUnit.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
+#include "units/RenameUnit.h"
 
 InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRefKindTo(owner, instance), m_refer(instance) {}
 

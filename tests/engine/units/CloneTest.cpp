@@ -5,7 +5,6 @@
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
 #include "links/units/DSLinkObj.h"
-#include "links/units/RenameUnit.h"
 #include "objects/RefObject.h"
 #include "support/EngineThread.h"
 #include "support/Sequences.h"
@@ -13,6 +12,7 @@
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
+#include "units/RenameUnit.h"
 #include "units/testset/TestSet.h"
 #include <deque>
 

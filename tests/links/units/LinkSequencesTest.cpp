@@ -2,11 +2,11 @@
 // was compiled for, and who is good. Sometimes memory is short: who can't be loaded then isn't there, and all others know of each
 // change.
 #include "links/units/LinkedUnits.h"
-#include "links/units/RenameUnit.h"
 #include "loading/LoadSteps.h"
 #include "support/Disturbance.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/RenameUnit.h"
 #include <map>
 #include <set>
 

@@ -1,4 +1,4 @@
-#include "links/units/RenameUnit.h"
+#include "units/RenameUnit.h"
 #include "components/IAppServerExec.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "linker/LinkerImports.h"

@@ -1,4 +1,4 @@
-#include "links/units/RenameUnit.h"
+#include "units/RenameUnit.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "linker/LinkerImports.h"
 #include "linker/TestGraph.h"
