@@ -18,7 +18,7 @@
 #include "host/RTEmbExecBehavior.h"
 #include "host/notices/StatechartDebug.h"
 #include "host/notices/TargetErrorLog.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "services/probes/AfterProbes.h"
 #include "units/Gexon.h"

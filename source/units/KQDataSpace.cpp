@@ -9,7 +9,7 @@
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
 #include "linker/close/CloseOperation.h"
-#include "linker/units/DSLinkObj.h"
+#include "links/units/DSLinkObj.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "units/clones/ClonePool.h"
 #include "units/Gexon.h"

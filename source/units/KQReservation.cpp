@@ -12,7 +12,7 @@
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/items/TypedefLinks.h"
+#include "links/items/TypedefLinks.h"
 #include "units/CallerCalleeIter.h"
 #include "units/clones/KQClones.h"
 #include "units/KQImports.h"

@@ -13,7 +13,7 @@
 #include "host/notices/EmbeddedFPObserver.h"
 #include "host/notices/Notifications.h"
 #include "host/notices/StatechartDebug.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "panels/units/ProbeValue.h"
 #include "panels/units/UnitState.h"
 #include "panels/updates/ExtraDCOInfo.h"

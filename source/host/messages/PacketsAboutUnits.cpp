@@ -12,7 +12,7 @@
 #include "host/downloads/Hierarchy.h"
 #include "host/messages/PacketBuilder.h"
 #include "host/notices/TargetErrorLog.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "panels/units/UnitState.h"
 #include <algorithm>
 #include <cstring>

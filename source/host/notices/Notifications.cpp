@@ -15,7 +15,7 @@
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTRChannel.h"
 #include "linker/graph/LinkFlags.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "net/NetErrors.h"
 #include "panels/asking/RemoteDialogs.h"
 #include "panels/units/UnitImages.h"

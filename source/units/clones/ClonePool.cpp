@@ -6,7 +6,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/systems/EContext.h"
-#include "linker/units/DSLinkObj.h"
+#include "links/units/DSLinkObj.h"
 #include "units/clones/KQClones.h"
 
 // The unit runs as urgently as its callers do; so have its clones to.

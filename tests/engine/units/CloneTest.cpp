@@ -4,8 +4,7 @@
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
-#include "linker/rename/RenameUnit.h"
-#include "linker/units/DSLinkObj.h"
+#include "links/units/DSLinkObj.h"
 #include "objects/RefObject.h"
 #include "support/EngineThread.h"
 #include "support/Sequences.h"
@@ -13,6 +12,7 @@
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
+#include "units/RenameUnit.h"
 #include "units/testset/TestSet.h"
 #include <deque>
 
