@@ -1,4 +1,4 @@
-// The execution context: what one thread of an execution system runs at the moment.
+// The execution context: what one thread of an execution system runs at the moment. Variables that hold one are called runner.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThEvent.h"
