@@ -358,7 +358,7 @@ protected:
         }
         if (!m_host) {
             Note("host", "comes");
-            m_host.emplace(m_unit, [this](const std::function<bool()>& done) { RunTheEngine(done); });
+            m_host.emplace("echoes.kq", [this](const std::function<bool()>& done) { RunTheEngine(done); });
         }
         Note("host", m_host->isOpen ? "closes the panel" : "opens the panel");
         m_host->Open(!m_host->isOpen);
