@@ -296,13 +296,36 @@ TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
+TEST_F(PanelClientsOfTheEngine, SeeWhatIsLoadedWhateverLiesOnTheDisk)
+{
+    static constexpr size_t kRecord = 592;  // before the unit's file
+    const PathRef path("/c/doubles.kq", PathRef::kStringUnix);
+    const auto ask = [this] {
+        PanelClient& client = Connect();
+        client.Say(kFPClientKQRequest, "\012doubles.kq");
+        const PanelClient::Message panel = client.HearOfUnits();
+        EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+        return panel.data.substr(std::min(kRecord, panel.data.size()));
+    };
+    Place("doubles.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+    const std::string loaded = ask();
+    const std::string file = RootFolder() + "/c/doubles.kq";
+    std::filesystem::copy_file(UNIT_FILES "/quadruples.kq", file, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_TRUE(ask() == loaded) << "replaced";
+    std::filesystem::remove(file);
+    EXPECT_TRUE(ask() == loaded) << "removed";
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 TEST_F(PanelClientsOfTheEngine, LeavePanelsOfCalledUnitsToTheHostWhenThereIsNone)
 {
     constexpr uint32_t kCallee = 6, kWaits = 1;
     Place("doubles.kq");
     Gexon* const unit = Load("draws.kq");
     Set(unit, 0, 1);
-    PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    PanelHost host("draws.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     host.Attach("doubles.kq", kCallee);
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
     for (const int32_t request : {kOpExecOpenFP, kOpExecCloseFP}) {
@@ -638,7 +661,7 @@ protected:
 TEST_P(ObjectsOnAHostsPanel, AreForProgramsUnlessTheSettingsForbidIt)
 {
     Gexon* const unit = Load("doubles.kq");
-    const PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    const PanelHost host("doubles.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     EXPECT_EQ(Component<IPanelServer>::Get().ObserversOf(unit).size(), size_t(GetParam().second));
 }
 
