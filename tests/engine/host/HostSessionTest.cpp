@@ -120,6 +120,7 @@ protected:
 
         Download(host, "probe.kq", kProbeChannel, watched, kBegin, kGiven);
         Picture& probe = host.Attach("probe.kq", kProbeChannel);
+        host.OpenPanel(probe);
         const auto expectShown = [&](int32_t value) { EXPECT_EQ(host.ValueOf(probe, 0), value); };
         expectShown(3);  // what has flown already
         Download(host, "limit.kq", kLimitChannel, watched, kBegin, kGiven);
@@ -263,8 +264,8 @@ TEST_F(HostSession, SeesAndSteersAProgramAndLeavesItRunning)
         Picture& watched = next.Attach("watched.kq", kWatchedChannel);
         for (const Picture* const picture : {&watched, &next.Attach("doubles.kq", kDoublesChannel), &next.Attach("triples.kq", kTriplesChannel)})
             EXPECT_FALSE(picture->state.HasMarks(0xFF) || picture->state.Flags() || picture->HeldAt()) << picture->channel;
-        ExpectEnd(next, watched, 12);
         next.OpenPanel(watched);
+        ExpectEnd(next, watched, 12);
         Start(next, watched, 7);
         ExpectEnd(next, watched, 42);
     });

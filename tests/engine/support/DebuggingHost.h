@@ -134,11 +134,12 @@ public:
         const RTCommandHeader answer = Await(kOpAttachAck);
         EXPECT_EQ(answer.error, kNoErr) << unit;
         HostUnitState unitState{};
-        EXPECT_GT(this->tail.size(), sizeof unitState);
+        EXPECT_GE(this->tail.size(), sizeof unitState);
         std::memcpy(&unitState, this->tail.data(), std::min(this->tail.size(), sizeof unitState));
         Picture& picture = Add(unitState.debuggerRef, answer.targetChannel, unitState.executionRef, unitState.unitRef);
         picture.execState = unitState.execState;
-        Read(sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
+        if (this->tail.size() > sizeof unitState)  // a probe has no debugger
+            Read(sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
         return picture;
     }
     void Update() override
