@@ -11,6 +11,7 @@
 #include "links/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/serving/OpenPanel.h"
+#include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
 #include "server/AsyncRef.h"
 #include "server/objects/JQObjRef.h"
@@ -364,7 +365,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
     RunUntil([=] { return !IsActive(unit); });
 }
 
-// Its file has gone since it was loaded.
+// Its file has gone since it was loaded, and there was no memory for a copy.
 TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
 {
     Place("doubles.kq");
@@ -373,6 +374,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
     std::filesystem::remove(std::filesystem::path(RootFolder()) / "c/doubles.kq");
+    ForgetKQImage(FindKQByName("doubles.kq"));
     TakeControlAndRun(client, ref);
     EXPECT_EQ(HearUntil(client, kFPKQRefused).header.error, 1348);
     RunUntil([=] { return !IsActive(unit); });
