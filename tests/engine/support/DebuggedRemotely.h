@@ -4,6 +4,7 @@
 #include "context/ContextApi.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
+#include "linker/graph/LinkIdentity.h"
 #include "net/Locator.h"
 #include "panels/connection/FPMsgInfo.h"
 #include "panels/connection/RDListener.h"
