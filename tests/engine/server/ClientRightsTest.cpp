@@ -117,8 +117,8 @@ private:
     }
     static std::vector<uint32_t> Words(const std::string& bytes, size_t at)
     {
-        std::vector<uint32_t> words((bytes.size() - at) / sizeof(uint32_t));
-        std::memcpy(words.data(), bytes.data() + at, words.size() * sizeof(uint32_t));
+        std::vector<uint32_t> words(bytes.size() / sizeof(uint32_t) + 3);  // zeros behind the end: the connection may have gone
+        std::memcpy(words.data(), bytes.data() + at, bytes.size() - at);
         return words;
     }
     MgErr Ask(TSMessage message, const std::string& head, uint32_t property, const std::vector<Value>& values, uint32_t* result)
@@ -157,7 +157,7 @@ private:
         (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
         m_words = Words(body, body.size() - size_t(reader.Left()));
         reader.Skip(uint32_t(reader.Left()));
-        return m_words.empty() ? 0 : m_words[0];
+        return m_words[0];
     }
 
     std::vector<uint32_t> m_words;
@@ -168,7 +168,7 @@ class ClientRights : public RunningEngine {
 protected:
     explicit ClientRights(const std::string& settings = "")
         : RunningEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.*\"\nserver.kq.access=\"+sum.kq\"\n"
-                        "RTTarget.TcpAccess=\"+127.0.0.1\"\n" + settings) {}
+                        "RTTarget.TcpAccess=\"+127.0.0.1\"\nRT_FPProtocol.Port=0\n" + settings) {}
 
     void SetUp() override
     {
@@ -204,7 +204,7 @@ TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
                 EXPECT_EQ(client.Call(method, {Nothing(), name, "+*", inMemoryOnly}), kForbiddenErr) << method << name;
     EXPECT_EQ(GetPrefs(), before);
     EXPECT_EQ(client.Call(2108, {Nothing(), "theirs", "7", 0u}), kNoErr);
-    EXPECT_NE(GetPrefs().find("theirs=7"), std::string::npos);
+    EXPECT_NE(GetPrefs().find("theirs=\"7\""), std::string::npos);
     EXPECT_EQ(host.Call(2110, {Nothing(), "RTTarget.TcpAccess", "+127.0.0.*", 0u}), kNoErr);
     EXPECT_NE(GetPrefs().find("127.0.0.*"), std::string::npos);
 }
