@@ -201,7 +201,7 @@ TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
     JQObjParamRec parameters[2];
     parameters[1].data = &waits;
     const auto call = [&](int32_t method) {
-        return KQRefDoMethod(ref, GetMyComputerJQContext(), method, 2, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+        return KQRefDoMethod(ref, {.method = method, .count = 2, .parameters = parameters, .caller = kLocalCaller});
     };
     EXPECT_EQ(call(kRun), kWrongStateErr);
     EXPECT_TRUE(IsDoublesSuspended());

@@ -997,7 +997,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
         uint32_t ref = 0;
         JQObjParamRec result;
         result.data = &ref;
-        EXPECT_EQ(KQRefDoMethod(method, nullptr, neighbour, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(KQRefDoMethod(method, {.method = neighbour, .count = 1, .parameters = &result, .caller = kLocalCaller}), kNoErr);
         EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
         ASSERT_NE(ref, method) << "who closes his neighbour would close his own";
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
@@ -1044,7 +1044,7 @@ TEST_F(UnitsOfLibraries, SayWhetherTheirLibraryListsThem)
     for (const auto& [file, expected] : {std::pair("/c/flow.kq", Entry{1, 0, 0}), {"/c/sum.kq", Entry{0, 0, 0}}}) {
         const uint32_t ref = OpenAt(file);
         Entry entry{9, 9, 9};
-        EXPECT_EQ(KQRefGetAttribute(ref, kEntryInLibrary, &entry, PropMethOptions(PropMethOptions::kLocalCaller)), kNoErr);
+        EXPECT_EQ(KQRefGetAttribute(ref, kEntryInLibrary, &entry, kLocalCaller), kNoErr);
         EXPECT_EQ(entry, expected) << file;
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     }

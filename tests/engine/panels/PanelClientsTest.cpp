@@ -444,7 +444,10 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
         JQObjParamRec parameters[3];
         parameters[1].data = &text;
         parameters[2].data = &port;
-        return KQRefDoMethod(kqRef, nullptr, kEndPanel, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, async, nullptr);
+        MethodOutcome outcome;
+        const MgErr err = KQRefDoMethod(kqRef, {.method = kEndPanel, .count = 3, .parameters = parameters, .caller = kLocalCaller}, &outcome);
+        *async = outcome.async;
+        return err;
     };
     MethAsyncRef* ending = nullptr;
     EXPECT_EQ(end("127.0.0.1", 81, &ending), kArgErr);
@@ -611,7 +614,7 @@ static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
     entry.type = GetuL();
     entry.data = value;
     EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
-    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kInProgressErr);
+    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {{&entry, 1}, kLocalCaller}, &outcome), kInProgressErr);
     if (PropAsyncRefBase* const async = outcome.async) {
         async->uDat = ended;
         async->cbak = [](PropAsyncRefBase* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
@@ -697,11 +700,10 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     JQObjParamRec parameters[2];
     parameters[1].type = GetuL();
     parameters[1].data = &unit;
-    MethAsyncRef* async = nullptr;
-    uint8_t text[256];
-    EXPECT_EQ(JQObjRefDoMethod(object, nullptr, kSubPanel, {0, int32_t(kInsertKQ), 0, 0, 2, parameters}, PropMethOptions(PropMethOptions::kLocalCaller), text,
-                               &async, nullptr),
+    MethodOutcome outcome;
+    EXPECT_EQ(JQObjRefDoMethod(object, kSubPanel, {.method = int32_t(kInsertKQ), .count = 2, .parameters = parameters, .caller = kLocalCaller}, &outcome),
               kInProgressErr);
+    MethAsyncRef* const async = outcome.async;
     Ended ended;
     ASSERT_TRUE(async);
     async->uDat = &ended;

@@ -123,7 +123,7 @@ protected:
         parameters[1].data = &name, parameters[2].data = &place;
         MgErr err = kNoErr;
         WithLittleMemory([&] {
-            err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+            err = KQRefDoMethod(m_ref, {.method = 1051, .count = 3, .parameters = parameters, .caller = kLocalCaller});
         });
         DSDisposeHandle(name);
         return err;

@@ -230,7 +230,7 @@ static void SetStep(int32_t step)
     ValueCell(&name).PutText(std::string_view("step"));
     EXPECT_EQ(value.SetContents(&step, GetiL()), kNoErr);
     EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("counts.kq"), {.options = kKQRefTrusted}, &ref), kNoErr);
-    EXPECT_EQ(KQRefDoMethod(ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefDoMethod(ref, {.method = 1051, .count = 3, .parameters = parameters, .caller = kLocalCaller}), kNoErr);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     DSDisposeHandle(name);
 }
