@@ -1085,3 +1085,14 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
     DSDisposeHandle(library), DSDisposeHandle(function);
     RemoveUnit(unit);
 }
+
+// Its thread waits by itself, as the engine's timers would be late.
+TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
+{
+    enum { kWaits, kEarly };
+    Gexon* const unit = Load("metronome.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kWaits), 10);
+    EXPECT_EQ(Get(unit, kEarly), 0);
+    RemoveUnit(unit);
+}
