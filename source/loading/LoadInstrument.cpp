@@ -7,7 +7,6 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryWatch.h"
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"

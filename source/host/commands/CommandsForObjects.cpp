@@ -29,13 +29,17 @@
 // Whatever the host closes: the engine's own program, or one that another just calls.
 static bool IsHeld(const Gexon* unit) { return !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit); }
 
-// Who shows or uses a unit that goes hears of it, and lets it go.
 static void LetGoOfClients(Gexon* unit)
 {
-    Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
     IAppServerExec& server = Component<IAppServerExec>::Get();
     if (server.KQHasReferences(unit, nullptr) && !KQIsCalledByRef(unit))
         server.DisposeKQRefList(unit);
+}
+
+static void LetGoOfViewersAndClients(Gexon* unit)
+{
+    Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
+    LetGoOfClients(unit);
 }
 
 static void CloseUnit(HostCommand& command)
@@ -47,10 +51,12 @@ static void CloseUnit(HostCommand& command)
     if (!command.Space())
         return;
     (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
-    if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
+    if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ) {
         Component<IProbeRuntime>::Get().UnhookProbe(unit);
-    if (!IsHeld(unit))
         LetGoOfClients(unit);
+    } else if (!IsHeld(unit)) {
+        LetGoOfViewersAndClients(unit);
+    }
     unit->MarkAndPurge(0, 1);
 }
 
@@ -91,7 +97,7 @@ static Gexon* UnitOf(LinkObj* object) { return object && object->InheritsFrom(kA
 
 namespace {
 
-// What belongs to an application that the host closes.
+// What belongs to an application that the host closes. Who shows or uses a unit that stays hears nothing.
 class ClosedApplication {
 public:
     ClosedApplication(LinkObj* top, const HostCommand& command)
@@ -112,7 +118,7 @@ public:
         const AutoCloseOperation operation(AutoCloseOperation::kDirect);
         for (const LinkObjWatcher& each : m_objects)
             if (Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays.Mask()))
-                LetGoOfClients(unit);
+                LetGoOfViewersAndClients(unit);
         for (const LinkObjWatcher& each : m_objects)
             if (each.Get() && each.Get()->InheritsFrom(DownLoadableLinkObj::kType))
                 each.Get()->MarkAndPurge(0, 1);

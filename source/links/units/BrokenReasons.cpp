@@ -45,8 +45,6 @@ constexpr Reason kMissingUnit{4, "%2$p needs the unit %1$p, which was not found"
 constexpr Reason kMissingTypedef{5, "%2$p needs the type definition %1$p, which was not found"};
 constexpr Reason kMissingTypedefOfControl{6, kMissingTypedef.otherwise};
 constexpr Reason kMissingFunction{7, "%2$p needs the library function %1$p, which was not found"};
-constexpr Reason kOtherTerminals{8, "%2$p was compiled for other terminals of %1$p"};
-constexpr Reason kOtherRules{9, "%2$p was compiled when the library of %1$p had other rules for who may use it"};
 
 template <class... First> std::string TextOf(const Reason& reason, const Gexon* unit, First... first)
 {
@@ -68,14 +66,6 @@ const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
     }
 }
 
-// Null: it fits.
-const Reason* ReasonOfCall(const LinkRef* ref)
-{
-    if (!ref->InheritsFrom(KQToKQBaseLinkRef::kType) || !ref->PatchStatusBad())
-        return nullptr;
-    return static_cast<const KQToKQBaseLinkRef*>(ref)->IsForOtherTerminals() ? &kOtherTerminals : &kOtherRules;
-}
-
 std::string ReasonOfFlags(const Gexon* unit)
 {
     if (unit->m_persistFlags1 & kKQSubKQNotReservable)
@@ -83,6 +73,16 @@ std::string ReasonOfFlags(const Gexon* unit)
     if (unit->m_persistFlags1 & (kKQEditorErrors | kKQBadSubKQLink | kKQCompileBad))
         return TextOf(kHasToBeCompiled, unit);
     return TextOf(kHasOtherFlags, unit, unit->m_persistFlags1.GetBits());
+}
+
+// Null: it fits.
+const Reason* ReasonOfCall(const LinkRef* ref)
+{
+    static constexpr Reason kOtherTerminals{12, "%2$p was compiled for other terminals of %1$p"};
+    static constexpr Reason kOtherRules{13, "%2$p was compiled when the library of %1$p had other rules for who may use it"};
+    if (!ref->InheritsFrom(KQToKQBaseLinkRef::kType) || !ref->PatchStatusBad())
+        return nullptr;
+    return static_cast<const KQToKQBaseLinkRef*>(ref)->IsForOtherTerminals() ? &kOtherTerminals : &kOtherRules;
 }
 
 bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)

@@ -12,7 +12,7 @@ struct HostUnitState {
     uint8_t hasErrors;  // in the log that the host can fetch; others get 0
     uint32_t reservations;
     uint8_t name[256];
-    // By these numbers changes travel, and held clumps name their callers.
+    // By these numbers changes travel, and held clumps name their callers. Little-endian hosts, too, get them as they send them back.
     uint32_t executionRef, unitRef;
     uint32_t debuggerRef;  // 0: it has none
 };
