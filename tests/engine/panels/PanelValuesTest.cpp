@@ -172,6 +172,19 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     ExpectCount(0, 40, atClient);
 }
 
+// A page that is loaded anew has forgotten all.
+TEST_F(PanelValues, BeginWithTheFirstPointBehindEachDownload)
+{
+    const auto atClient = [this] { return AwaitAtClient(kCount); };
+    Start();
+    ShowToClient();
+    ExpectCount(0, 20, atClient);
+    m_client->Say(kFPClientKQRequest, "\011counts.kq");
+    const uint32_t ref = HearUntil(*m_client, kFPKQDownload).header.serverRef;
+    m_client->SayOf(ref, kFPClientDownloadKQAck);
+    ExpectCount(0, 40, atClient);
+}
+
 TEST_F(PanelValues, GoOnBehindAChartThatWasEmptied)
 {
     Start();
