@@ -51,7 +51,7 @@ TEST_F(InnerPanels, GoToWhoWaitsForThemWhenTheOuterOneIsGivenUp)
     EXPECT_EQ(AskForControl(second, shown), kLater);
     first.client.SayOf(first.outer, kFPReleaseControl);
     EXPECT_EQ(AnswerTo(second, shown), kYes);
-    EXPECT_EQ(AwaitOf(first.client, first.inner, kFPControlLost).header.serverRef, first.inner) << "he may have thought that he keeps it";
+    (void)AwaitOf(first.client, first.inner, kFPControlLost);
 }
 
 // He operates the inner one already.
@@ -65,16 +65,18 @@ TEST_F(InnerPanels, StayWithWhoAsksForTheOuterOne)
     while (AwaitOf(second.client, second.inner, kFPControlValue).data != Word(7)) {}
 }
 
-// As a page that is loaded anew does, which doesn't know what he had.
-TEST_F(InnerPanels, AreAnsweredForWhenSomebodyAsksAgain)
+// A page that is loaded anew doesn't know what it had.
+TEST_F(InnerPanels, AreToldOfWithTheirControlWhenSomebodyOpensThemAgain)
 {
     const Person first = Come(), second = Come();
     EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
-    for (int32_t time = 0; time < 2; time++) {
-        EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
-        EXPECT_EQ(AskForControl(first.client, first.inner), kYes) << "it has come with the outer one";
-        EXPECT_EQ(AskForControl(second.client, second.inner), kLater);
-    }
+    EXPECT_EQ(AnswerTo(first.client, first.inner), kYes) << "it comes with the outer one";
+    EXPECT_EQ(AskForControl(second.client, second.inner), kLater);
+    EXPECT_EQ(Show(first.client, "doubles.kq"), first.outer);
+    first.client.SayOf(first.outer, kFPClientDownloadKQAck);
+    EXPECT_EQ(AnswerTo(first.client, first.outer), kYes);
+    second.client.SayOf(second.inner, kFPClientDownloadKQAck);
+    EXPECT_EQ(AnswerTo(second.client, second.inner), kLater);
 }
 
 }  // namespace

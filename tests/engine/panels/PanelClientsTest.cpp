@@ -5,6 +5,7 @@
 #include "context/IPaths.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
+#include "data/space/FlatString.h"
 #include "engine/support/PanelHost.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
@@ -729,7 +730,8 @@ TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
         UHandle records = nullptr;
         EXPECT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
         EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 2);
-        const size_t size = FlatDatum(GetFPNetLoadTD(), &records).size();
+        const AutoDSHandle<UHandle> flat(FlattenInHandle(nullptr, GetFPNetLoadTD(), &records, kFlatDataVersion, GetNonSwappingEndianizer()));
+        const uint32_t size = DSGetHandleSize(flat);
         (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
         return size;
     };
@@ -740,11 +742,10 @@ TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
         EXPECT_EQ(JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, {}, &outcome), kNoErr);
         EXPECT_EQ(outcome.error, kNoErr);
     };
-    const size_t empty = bytesOfReport();
+    const uint32_t empty = bytesOfReport();
     EXPECT_EQ(bytesOfReport(), empty);
     count(true);
-    const size_t counted = bytesOfReport();
-    EXPECT_GT(counted, empty);
+    EXPECT_GT(bytesOfReport(), empty);
     count(false);
 }
 

@@ -304,9 +304,10 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     const uint32_t ref = ShowToClient(), four = 4;
     m_client->SayOf(ref, kFPRequestControl);
     (void)HearUntil(*m_client, kFPControlGranted);
+    m_client->Say(kFPPing);
+    (void)HearUntil(*m_client, kFPPingReply);
     SetStep(3);
-    const FPServerConnectionPtr connection = AllFPConnections().back();
-    RunUntil([&] { return !connection->Queue().Count() && !connection->IsWriting(); });
+    RunUntil([this] { return m_client->HasNews(); });  // which he hasn't read yet
     m_client->SayOf(ref, kFPSetControlValues, Bytes(&four, 4), {kStep, 4});
     m_client->Say(kFPPing);
     uint32_t shown = four;

@@ -8,6 +8,7 @@
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyObjects.h"
+#include "remotecall/ServerLog.h"
 #include "remotecall/TSServer.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "server/posted/PostedRefs.h"
@@ -90,6 +91,22 @@ TEST_F(RemoteApps, AreUsedByPrograms)
     Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/sum.kq");
     for (int32_t run = 0; run < 2; run++)
         ExpectGoodRun(unit);
+    RemoveUnit(unit);
+}
+
+TEST_F(RemoteApps, AreCalledAsTheVerboseLogSays)
+{
+    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/sum.kq");
+    SetVerboseServerLog(true);
+    (void)Lines();
+    ExpectGoodRun(unit);
+    const std::string log = Lines();
+    SetVerboseServerLog(false);
+    const size_t starts = log.find("starting call: ref=0x");
+    ASSERT_NE(starts, std::string::npos) << log;
+    const size_t number = log.find("0x", starts);
+    EXPECT_NE(log.find("finishing call: ref=" + log.substr(number, log.find(';', number) - number), starts), std::string::npos) << log;
+    EXPECT_NE(log.substr(starts, 60).find("sum.kq"), std::string::npos) << log;
     RemoveUnit(unit);
 }
 
