@@ -14,6 +14,7 @@
 #include "panels/serving/OpenPanel.h"
 #include "panels/viewers/FPObserver.h"
 #include "server/AsyncRef.h"
+#include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQProperties.h"
 #include "server/refs/KQRef.h"
