@@ -25,6 +25,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 #include <fstream>
