@@ -72,7 +72,8 @@ TEST_F(InnerPanels, AreToldOfWithTheirControlWhenSomebodyOpensThemAgain)
     EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
     EXPECT_EQ(AnswerTo(first.client, first.inner), kYes) << "it comes with the outer one";
     EXPECT_EQ(AskForControl(second.client, second.inner), kLater);
-    EXPECT_EQ(Show(first.client, "doubles.kq"), first.outer);
+    first.client.Say(kFPClientKQRequest, "\012doubles.kq");
+    (void)AwaitOf(first.client, first.outer, kFPKQDownload);
     first.client.SayOf(first.outer, kFPClientDownloadKQAck);
     EXPECT_EQ(AnswerTo(first.client, first.outer), kYes);
     second.client.SayOf(second.inner, kFPClientDownloadKQAck);

@@ -743,6 +743,7 @@ TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
         VectorOutcome outcome;
         EXPECT_EQ(JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, {}, &outcome), kNoErr);
         EXPECT_EQ(outcome.error, kNoErr);
+        EXPECT_EQ(Component<IPanelServer>::Get().CountsTraffic(), isOn);
     };
     const uint32_t empty = bytesOfReport();
     EXPECT_EQ(bytesOfReport(), empty);

@@ -493,7 +493,7 @@ TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
 // Whatever comes first is the answer. The right one comes behind it.
 TEST_F(RemoteApps, MayLieInTheirAnswers)
 {
-    const std::string total = PlayedEngine::Words({0, 0, 0x16, 0xD, 1, 0x00050003, 0x00000100, 0, 0x2A000000}).substr(0, 34);
+    const std::string total = PlayedEngine::Words({0, 0, 0x16, 0xD, 1, 0x00050003, 0x00000100, 0, 0x2A000000}).substr(0, 34) + PlayedEngine::Words({0});
     bool lies = true;
     uint32_t seed = 1;
     const auto next = [&] { return seed = seed * 1664525 + 1013904223, seed >> 16; };
