@@ -14,6 +14,7 @@
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TreeMarks.h"
+#include <atomic>
 
 int32_t OneButtonAlert(int32_t kind, const void* text, ConstPStr button, int32_t x, int32_t y, ConstPStr)
 {
@@ -25,7 +26,7 @@ int32_t TwoButtonAlert(int32_t kind, const void* text, ConstPStr first, ConstPSt
     return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButton)}, uint32_t(x), uint32_t(y));
 }
 
-void HandleBuildKQHier(const uint32_t[8]) { UpdateVisibleKQFlag(); }
+void HandleBuildKQHier(const uint32_t[8]) { Component<IEditor>::Get().UpdateVisibleKQFlag(); }
 
 static void ErrorText(Gexon* unit, Gexon* called, PStr text)
 {
@@ -55,7 +56,13 @@ public:
     }
     void PostBuildKQHierEvt() override
     {
+        m_hasNewCallers = true;
         (void)Component<IJQMain>::Get().PostUserEvent(kBuildKQHierEvent, {}, 1);  // the next change posts it again
+    }
+    void UpdateVisibleKQFlag() override
+    {
+        if (m_hasNewCallers.exchange(false))
+            ::UpdateVisibleKQFlag();
     }
 
     IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) override
@@ -117,6 +124,9 @@ public:
     {
         return ::TwoButtonAlert(kind, text, first, second, defaultButton, x, y);
     }
+
+private:
+    std::atomic<bool> m_hasNewCallers = false;  // so what a person can see may have changed
 };
 
 void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, int32_t force)

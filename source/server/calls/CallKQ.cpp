@@ -4,6 +4,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "server/calls/CallRecord.h"
+#include "server/calls/PassedValues.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "server/refs/TemporaryRef.h"
@@ -86,6 +87,7 @@ MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* runner, Call
     if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands))
         return err;
     header->paramTable->flags = recordFlags;
+    const PassedValues passed(header->paramTable, static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams());
     return RunProxyCaller(header, options, runner);
 }
 

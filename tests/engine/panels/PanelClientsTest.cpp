@@ -5,6 +5,7 @@
 #include "context/IPaths.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
+#include "data/space/FlatString.h"
 #include "engine/support/PanelHost.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
@@ -14,6 +15,7 @@
 #include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
 #include "server/AsyncRef.h"
+#include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQProperties.h"
 #include "server/refs/KQRef.h"
@@ -24,6 +26,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 #include <fstream>
@@ -140,7 +143,7 @@ TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
     uint8_t rule[] = "\012-secret.kq";
     ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, rule, INT32_MAX), kNoErr);
     PanelClient& client = Connect();
-    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"a//b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
+    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"..:secret.kq", 1352}, {"a//b.kq", 1352}, {"a:/b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
                                         {"secret.kq", 1349}, {"broken.kq", 1350}}) {
         const std::string name = refused.name;
         client.Say(kFPClientKQRequest, char(name.size()) + name);
@@ -152,7 +155,7 @@ TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
-// Rules name a library's units as the engine does, clients with slashes. They may also say where files lie.
+// Rules name a library's units as the engine does, clients as it does or with slashes. They may also say where files lie.
 TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
 {
     Load("doubles.kq");
@@ -169,7 +172,10 @@ TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
     for (uint8_t* const each : {none, member, place})
         ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, each, INT32_MAX), kNoErr);
     PanelClient& client = Connect();
-    EXPECT_NE(Open(client, "Crane.jqlib/gantry.kq"), 0u);
+    client.Say(kFPClientKQRequest, "\025Crane.jqlib/gantry.kq");
+    const PanelClient::Message panel = client.HearOfUnits();
+    const std::string shownName = panel.data.substr(273, size_t(panel.data.at(272)));
+    EXPECT_EQ(Open(client, shownName), panel.header.serverRef) << shownName;
     EXPECT_NE(Open(client, "doubles.kq"), 0u);
     for (const std::string name : {"Crane.jqlib/holds.kq", "nowhere.kq"}) {
         client.Say(kFPClientKQRequest, char(name.size()) + name);
@@ -738,11 +744,39 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kStatus) / 4), 2u);
     EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kSize + kStatus) / 4), 0u);
     (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
+}
 
-    records = nullptr;
-    ASSERT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
-    EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 4) << "each client, and the unit at each";
-    (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+// What has gone to each client, and about the unit at each. It is counted while a program wants it.
+TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
+{
+    constexpr uint32_t kCountsTraffic = 67;
+    Load("doubles.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    const auto bytesOfReport = [&] {
+        client.SayOf(ref, kFPKQInfoRequest);
+        (void)HearUntil(client, kFPKQInfo);
+        UHandle records = nullptr;
+        EXPECT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
+        EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 2);
+        const AutoDSHandle<UHandle> flat(FlattenInHandle(nullptr, GetFPNetLoadTD(), &records, kFlatDataVersion, GetNonSwappingEndianizer()));
+        const uint32_t size = DSGetHandleSize(flat);
+        (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+        return size;
+    };
+    const auto count = [](uint8_t isOn) {
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, kCountsTraffic, &isOn, false, kClassApplication);
+        VectorOutcome outcome;
+        EXPECT_EQ(JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, {}, &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, kNoErr);
+        EXPECT_EQ(Component<IPanelServer>::Get().CountsTraffic(), isOn);
+    };
+    const uint32_t empty = bytesOfReport();
+    EXPECT_EQ(bytesOfReport(), empty);
+    count(true);
+    EXPECT_GT(bytesOfReport(), empty);
+    count(false);
 }
 
 // Each has a clone of it.

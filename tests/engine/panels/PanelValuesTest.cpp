@@ -172,6 +172,19 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     ExpectCount(0, 40, atClient);
 }
 
+// A page that is loaded anew has forgotten all.
+TEST_F(PanelValues, BeginWithTheFirstPointBehindEachDownload)
+{
+    const auto atClient = [this] { return AwaitAtClient(kCount); };
+    Start();
+    ShowToClient();
+    ExpectCount(0, 20, atClient);
+    m_client->Say(kFPClientKQRequest, "\011counts.kq");
+    const uint32_t ref = HearUntil(*m_client, kFPKQDownload).header.serverRef;
+    m_client->SayOf(ref, kFPClientDownloadKQAck);
+    ExpectCount(0, 40, atClient);
+}
+
 TEST_F(PanelValues, GoOnBehindAChartThatWasEmptied)
 {
     Start();
@@ -306,9 +319,10 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     const uint32_t ref = ShowToClient(), four = 4;
     m_client->SayOf(ref, kFPRequestControl);
     (void)HearUntil(*m_client, kFPControlGranted);
+    m_client->Say(kFPPing);
+    (void)HearUntil(*m_client, kFPPingReply);
     SetStep(3);
-    const FPServerConnectionPtr connection = AllFPConnections().back();
-    RunUntil([&] { return !connection->Queue().Count() && !connection->IsWriting(); });
+    RunUntil([this] { return m_client->HasNews(); });  // which he hasn't read yet
     m_client->SayOf(ref, kFPSetControlValues, Bytes(&four, 4), {kStep, 4});
     m_client->Say(kFPPing);
     uint32_t shown = four;
