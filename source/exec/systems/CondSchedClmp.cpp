@@ -1,17 +1,27 @@
 // Compiled code comes here for every input that a clump gets.
 #include "core/DebugStream.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
 
+// Where the code has a clump, the unit's tables have none: they are not the code's own.
+static void StopStranger(const QElement* caller)
+{
+    if (caller)
+        CodeErrorStopMsg(caller->dataSpace->owner, 0, kCorruptErr, caller->dataSpace->unit);
+}
+
 // Whether that was the last one.
-[[gnu::noinline]] static bool CountInput(QElement* element)
+[[gnu::noinline]] static bool CountInput(QElement* element, const QElement* caller)
 {
     std::atomic_ref<int32_t> missing(element->shortCount);
     if (missing.load(std::memory_order_relaxed) == 0) {
         DBG_REPORT(kDWarn, "zero shortCount!! in CondSchedClmp()");
-        return true;
+        if (!element->dataSpace)
+            StopStranger(caller);
+        return element->dataSpace;
     }
     std::atomic_thread_fence(std::memory_order_release);  // this input, for whoever brings the last one
     return missing.fetch_sub(1, std::memory_order_relaxed) == 1;
@@ -53,7 +63,7 @@ int32_t CondSchedClmp(QElement* element, int32_t systemClass, int32_t enqueue, i
     if (observe)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, context, caller);
     // A count of 1 stays: the clump is ready as it is.
-    if (std::atomic_ref(element->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(element))
+    if (std::atomic_ref(element->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(element, caller))
         return kClumpNotMine;
     std::atomic_thread_fence(std::memory_order_acquire);  // the inputs that others have brought
     if (!enqueue)
