@@ -15,9 +15,9 @@
 #include "exec/systems/ESystem.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/close/CloseOperation.h"
-#include "linker/dataspace/DSToDSLinkRef.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkTable.h"
+#include "links/dataspace/DSToDSLinkRef.h"
 #include "links/units/DSLinkObj.h"
 #include "links/units/KQLinkObj.h"
 #include "loading/containers/PackedLibraryFile.h"
@@ -205,7 +205,7 @@ LoadError UnitLoad::ReadConnectorPane()
 LoadError UnitLoad::CheckTables()
 {
     DataSpace* const data = m_unit->m_execution.dataBlock;
-    if (data && !m_otherHeader && !(m_unit->m_instrState & kKQNeedsCompile))
+    if (data && !m_otherHeader && (m_unit->m_execution.codeBlock || OnlyShows()))
         m_misfit = FindMisfit(data);
     if (IsProbe() && m_unit->m_persistFlags1 & (kKQReentrant | kKQReentrancyRequested))
         m_misfit = "a probe has no clones";

@@ -22,7 +22,7 @@ std::vector<DSTableUse> TablesOf(const DSInit& init)
         if (const int64_t count = isUsed ? init.*kind.count : 0)
             tables.push_back({name, init.*kind.place, count * kind.recordSize});
     if (const int64_t words = WordsOfLists(init))
-        tables.push_back({"the lists", init.listsPlace, words * 4});
+        tables.push_back({"the lists", init.listsPlace, words * 4, false});
     if (init.paramTable > 0)
         tables.push_back({"the call record", init.paramTablePlace, int64_t(sizeof(KQParamTable)) + init.paramCount * int64_t(sizeof(KQParam))});
     return tables;

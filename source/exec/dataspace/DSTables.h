@@ -22,12 +22,19 @@ inline constexpr DSTableKind kNodeFlags{&DSInit::nodeFlagsPlace, &DSInit::nodeFl
 inline constexpr DSTableKind kListH{&DSInit::listHPlace, &DSInit::countH, 4};
 inline constexpr DSTableKind kProfilerResults{&DSInit::profilerResultsPlace, &DSInit::profilerResultCount, 32};
 
+// Its offset; 0: it has no records.
+inline int32_t DSLocateTable(const DSHeader* header, const DSInit* init, const DSTableKind& kind)
+{
+    return init->*kind.count ? header->typeMap->GetDSOffset(init->*kind.place) : 0;
+}
+
 int64_t WordsOfLists(const DSInit& init);  // of the six lists, which lie one behind the other
 
 struct DSTableUse {
     const char* name;
     int32_t place;
-    int64_t size;  // negative: a wrong count
+    int64_t size;               // negative: a wrong count
+    bool isInOneEntry = true;
 };
 std::vector<DSTableUse> TablesOf(const DSInit& init);  // that a unit has
 

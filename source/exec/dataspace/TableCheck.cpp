@@ -40,6 +40,12 @@ private:
     }
     bool IsEntry(int32_t index) const { return index > 0 && uint32_t(index) < m_map.GetSize(); }
     bool IsPlain(int32_t offset, int64_t size) const { return offset % 4 == 0 && IsPlainBlockAt(m_space, offset, size); }
+    bool HasRoom(const DSTableUse& table) const
+    {
+        if (!IsEntry(table.place) || !m_map.GetTME(table.place).HasStorage())
+            return false;
+        return !table.isInOneEntry || table.size <= m_map.GetTME(table.place).GetTD().DataSize();
+    }
     // For what nothing else may lie over.
     bool Claim(int32_t offset, int64_t size, const char* what, int32_t element = kNoElement)
     {
@@ -88,7 +94,11 @@ void TableCheck::CheckStart() { Expect(Claim(sizeof(DSHeader), sizeof(DSInit), "
 void TableCheck::CheckTables()
 {
     for (const DSTableUse& table : TablesOf(*m_init))
-        Expect(IsEntry(table.place) && m_map.GetTME(table.place).HasStorage() && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
+        Expect(HasRoom(table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
+    Expect(m_init->clumpCount || !HasRoom({"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");  // the code has some
+    if (m_misfit.empty() && m_init->debugIndexPlace)
+        for (const int32_t node : Table<const int32_t>(m_init->debugIndexPlace, m_init->debugNodeCount))
+            Expect(uint32_t(node) < uint32_t(m_init->debugNodeCount), "the index of the nodes");
 }
 
 void TableCheck::CheckCode()
@@ -219,7 +229,4 @@ void TableCheck::CheckClaims()
 
 }  // namespace
 
-std::string FindMisfit(DataSpace* dataSpace)
-{
-    return dataSpace->Header()->typeMap->GetSize() > 1 ? TableCheck(dataSpace).Find() : "";  // else there is nothing to run
-}
+std::string FindMisfit(DataSpace* dataSpace) { return TableCheck(dataSpace).Find(); }

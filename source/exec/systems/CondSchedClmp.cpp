@@ -1,16 +1,15 @@
 // Compiled code comes here for every input that a clump gets.
 #include "core/DebugStream.h"
-#include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
 
-// Where the code has a clump, the unit's tables have none: they are not the code's own.
-static void StopStranger(const QElement* caller)
+// The code has its clumps elsewhere than the unit's tables say. The first of those in the tables lends its number: it never runs.
+static void Adopt(QElement* clump, const QElement* caller)
 {
-    if (caller)
-        CodeErrorStopMsg(caller->dataSpace->owner, 0, kCorruptErr, caller->dataSpace->unit);
+    clump->dataSpace = caller->dataSpace;
+    clump->index = kQEFirstClump;
 }
 
 // Whether that was the last one.
@@ -19,9 +18,9 @@ static void StopStranger(const QElement* caller)
     std::atomic_ref<int32_t> missing(clump->shortCount);
     if (missing.load(std::memory_order_relaxed) == 0) {
         DBG_REPORT(kDWarn, "zero shortCount!! in CondSchedClmp()");
-        if (!clump->dataSpace)
-            StopStranger(caller);
-        return clump->dataSpace;
+        if (!clump->dataSpace && caller)
+            Adopt(clump, caller);
+        return true;
     }
     std::atomic_thread_fence(std::memory_order_release);  // this input, for whoever brings the last one
     return missing.fetch_sub(1, std::memory_order_relaxed) == 1;
