@@ -155,20 +155,17 @@ void TableCheck::CheckValues(const FPDCOInfoTableEntry& element)
     const auto fits = [&](int32_t offset, int64_t size, const char* what) {
         return SharesStorage(element) ? IsPlain(offset, size) : Claim(offset, size, what, element.dcoIdx);
     };
-    ExpectOfElement(element.valueSlot <= 0 || fits(element.valueSlot, sizeof(void*), "the pointer"), element.dcoIdx, "the pointer");
+    ExpectOfElement(!element.valueSlot || fits(element.valueSlot, sizeof(void*), "the pointer"), element.dcoIdx, "the pointer");
     const int64_t viewSize = sizeof(void*) + element.nDims * sizeof(StridedDimension);
     ExpectOfElement(!element.arrayView || (element.hdrSize && fits(element.arrayView, viewSize, "the array view")), element.dcoIdx, "the array view");
 }
 
-// Callers hand over what the connector pane says. Terminals that nobody can connect are void there.
+// Callers hand over what the connector pane says.
 bool TableCheck::FitsTerminal(int32_t terminal, const TDR& type) const
 {
     const TDR* const pane = ExecUnits().GetCPTM(m_header->unit);
     const TDRFunction terminals(pane ? *pane : TDR());
-    if (uint32_t(terminal) >= terminals.GetNumElts())
-        return false;
-    const TDR handedOver = terminals.GetEltTD(terminal);
-    return handedOver.IsVoid() || HasSameData(handedOver, type);
+    return uint32_t(terminal) < terminals.GetNumElts() && HasSameData(terminals.GetEltTD(terminal), type);
 }
 
 void TableCheck::CheckLists()

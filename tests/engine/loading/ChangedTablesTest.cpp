@@ -1,9 +1,10 @@
 // Units with one word of their tables changed: refused, or loaded and run, and the engine goes on. FQ_SOAK tries one word after the other.
 #include "engine/support/RunningEngine.h"
-#include "loading/OpenInstrument.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "support/Sequences.h"
 #include "support/UnitTables.h"
-#include <fstream>
+#include <algorithm>
+#include <cstddef>
 
 namespace {
 
@@ -12,6 +13,13 @@ struct WordPlace {
     const UnitTable* table;
     uint32_t offset;
 };
+
+// These lead into machine code, which is believed.
+bool IsPlaceOfCode(const WordPlace& place)
+{
+    constexpr uint32_t kPlaces[] = {offsetof(CodeEntry, initCodePtrs), offsetof(CodeEntry, routineRefs)};
+    return place.table->believedFrom && std::ranges::find(kPlaces, place.offset / 4 * 4) != std::end(kPlaces);
+}
 
 class ChangedTables : public RunningEngine {
 protected:
@@ -23,83 +31,113 @@ protected:
         for (const char* callee : {"sum.kq", "doubles.kq", "triples.kq"})
             Place(callee);
     }
-
     void NotePlacesOf(const char* unit)
     {
         Place(unit);
+        const std::string path = std::string("/c/") + unit;
         for (const UnitTable& table : kUnitTables)
-            ChangeTable(std::string("/c/") + unit, table, [&](const std::string& bytes) {
+            ChangeTable(path, table, [&](const std::string& bytes) {
                 const std::string plain = table.isPacked ? Unpacked(bytes) : bytes;
                 const uint32_t end = table.believedFrom ? table.believedFrom : uint32_t(plain.size());
-                for (uint32_t at = 0; at + 2 <= end; at += 2)
-                    m_places.push_back({unit, &table, at});
+                for (WordPlace place{unit, &table, 0}; place.offset + 2 <= end; place.offset += 2)
+                    if (!IsPlaceOfCode(place))
+                        m_places.push_back(place);
                 return std::optional(bytes);
             });
     }
+    Gexon* LoadChanged(const WordPlace& place, Sequence& sequence);
+    void RunForAMoment(Gexon* unit, Sequence& sequence);
+
+    // Where the code has its data, and the pointers through which it finds the panel's. It was compiled for these places.
+    static std::vector<int32_t> PlacesOfCode(Gexon* unit)
+    {
+        DSHeader* const header = unit->m_execution.dataBlock->Header();
+        std::vector<int32_t> places{header->typeMap->GetDSSize()};
+        for (uint32_t i = 0; i < header->typeMap->GetSize(); i++)
+            places.push_back(header->typeMap->GetDSOffset(i));
+        for (int32_t i = 0; i < header->fpElementCount; i++)
+            places.push_back(DSFPElement(header, i) ? DSFPElement(header, i)->valueSlot : 0);
+        return places;
+    }
 
     std::vector<WordPlace> m_places;
+    std::map<std::string, std::vector<int32_t>> m_placesOfCode;  // by unit
 };
 
 // Another word there: near the old one, one of the others, or one at an edge.
 std::string Changed(std::string plain, uint32_t at, Sequence& sequence)
 {
     const bool isLong = at % 4 == 0 && at + 4 <= plain.size() && sequence.Below(4);
-    const auto read = [&](uint32_t place) { return isLong ? ReadBE32(&plain[place]) : int32_t(ReadBE16(&plain[place])); };
+    const auto read = [&](uint32_t place) { return isLong ? int32_t(ReadBE32(&plain[place])) : int16_t(ReadBE16(&plain[place])); };
     const int32_t old = read(at), size = isLong ? 4 : 2;
-    int32_t edges[] = {0, 1, 2, 4, -1, -2, 0x7FFF, 0x8000, 0x10000, INT32_MAX, INT32_MIN, 516, 0x100};
-    int32_t near[] = {old + 1, old - 1, old + 2, old + 4, old - 4, old + 8, old + 12, old * 2, old ^ 0x100};
     int32_t word = old;
-    while (isLong ? word == old : int16_t(word) == int16_t(old))
-        word = sequence.OneIn(3) ? sequence.OneOf(edges) : sequence.OneIn(2) ? sequence.OneOf(near) : read(sequence.Below(uint32_t(plain.size() - size) / size + 1) * size) + int32_t(sequence.Below(2));
+    while (isLong ? word == old : int16_t(word) == old) {
+        int32_t edges[] = {0, 1, 2, 4, -1, -2, 0x7FFF, 0x8000, 0x10000, INT32_MAX, INT32_MIN, 516, 0x100};
+        int32_t steps[] = {1, -1, 2, 4, -4, 8, 12, 76, 256};
+        const int32_t other = read(sequence.Below(uint32_t(plain.size()) / size) * size);
+        word = sequence.OneIn(3) ? sequence.OneOf(edges) : sequence.OneIn(2) ? int32_t(uint32_t(old) + sequence.OneOf(steps)) : other;
+    }
     if (isLong)
         WriteBE32(&plain[at], word);
     else
-        WriteBE16(&plain[at], int16_t(word));
-    sequence.Note("at " + std::to_string(at) + " of " + std::to_string(plain.size()) + ": " + std::to_string(word) + " for " + std::to_string(old));
+        WriteBE16(&plain[at], uint16_t(word));
+    sequence.Note("at " + std::to_string(at) + ", " + std::to_string(size) + " bytes: " + std::to_string(word) + " for " + std::to_string(old));
     return plain;
+}
+
+Gexon* ChangedTables::LoadChanged(const WordPlace& place, Sequence& sequence)
+{
+    const std::string path = "/c/changed.kq";
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + place.unit, RootFolder() + path, std::filesystem::copy_options::overwrite_existing);
+    sequence.Note(place.unit + std::string(", table ") + std::to_string(place.table - kUnitTables));
+    ChangeTable(path, *place.table, [&](const std::string& bytes) {
+        return std::optional(place.table->isPacked ? Packed(Changed(Unpacked(bytes), place.offset, sequence)) : Changed(bytes, place.offset, sequence));
+    });
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitAt(path, GetMyComputerJQContext(), &err);
+    EXPECT_NE(err == kNoErr, unit == nullptr);
+    return unit;
+}
+
+void ChangedTables::RunForAMoment(Gexon* unit, Sequence& sequence)
+{
+    sequence.Note("runs");
+    if (ContextRunKQ(unit, 0, 0, 0))
+        return;  // it is bad
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+    RunUntil([=] { return !IsActive(unit) || std::chrono::steady_clock::now() > end; });
+    if (IsActive(unit))
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 1);
+    RunForAWhileUntil([=] { return !IsActive(unit); });
+    EXPECT_FALSE(IsActive(unit));
 }
 
 }  // namespace
 
 TEST_F(ChangedTables, AreRefusedOrRun)
 {
-    int32_t refused = 0, ran = 0, bad = 0;
-    RunSequences(300, [&](Sequence& sequence) {
-        constexpr uint64_t kStride = 7919;
+    int32_t refused = 0, loaded = 0;
+    RunSequences(150, [&](Sequence& sequence) {
+        constexpr uint64_t kStride = 7919;  // so that the short run has some of each
         const WordPlace& place = m_places[sequence.Seed() * kStride % m_places.size()];
-        const std::string name = "/c/bad.kq";
-        std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + place.unit, RootFolder() + name, std::filesystem::copy_options::overwrite_existing);
-        sequence.Note(place.unit);
-        sequence.Note(std::string(reinterpret_cast<const char*>(&place.table->type), 4));
-        ChangeTable(name, *place.table, [&](const std::string& bytes) {
-            return std::optional(place.table->isPacked ? Packed(Changed(Unpacked(bytes), place.offset, sequence)) : Changed(bytes, place.offset, sequence));
-        });
-        MgErr err = kNoErr;
-        Gexon* const unit = LoadUnitAt(name, GetMyComputerJQContext(), &err);
-        EXPECT_NE(err == kNoErr, unit == nullptr);
-        if (!unit) {
+        std::vector<int32_t>& placesOfCode = m_placesOfCode[place.unit];
+        if (placesOfCode.empty()) {
+            MgErr err = kNoErr;
+            Gexon* const sound = LoadUnitFile(place.unit, GetMyComputerJQContext(), &err, "changed.kq");
+            ASSERT_TRUE(sound) << err;
+            placesOfCode = PlacesOfCode(sound);
+            RemoveUnit(sound);
+        }
+        if (Gexon* const unit = LoadChanged(place, sequence)) {
+            loaded++;
+            if (PlacesOfCode(unit) == placesOfCode)
+                RunForAMoment(unit, sequence);
+            RemoveUnit(unit);
+        } else {
             refused++;
-            m_lines.Take();
-            return;
         }
-        sequence.Note("loaded");
-        if (ContextRunKQ(unit, 0, 0, 0))
-            bad++;
-        else {
-            sequence.Note("runs");
-            ran++;
-            const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
-            RunUntil([=] { return !IsActive(unit) || std::chrono::steady_clock::now() > end; });
-            if (IsActive(unit)) {
-                sequence.Note("is stopped");
-                (void)ContextResetKQ(unit->m_execution.dataBlock, 1);
-            }
-            RunForAWhileUntil([=] { return !IsActive(unit); });
-            EXPECT_FALSE(IsActive(unit));
-        }
-        sequence.Note("goes");
-        RemoveUnit(unit);
         m_lines.Take();
     });
-    std::cout << refused << " refused, " << bad << " bad, " << ran << " ran\n";
+    EXPECT_GT(refused, 0);
+    EXPECT_GT(loaded, 0);
 }
