@@ -1,10 +1,12 @@
 // Units with one word of their tables changed: refused, or loaded and run, and the engine goes on. FQ_SOAK tries one word after the other.
 #include "engine/support/RunningEngine.h"
 #include "exec/dataspace/CodeMsg.h"
+#include "loading/SavedTypeMap.h"
 #include "support/Sequences.h"
 #include "support/UnitTables.h"
 #include <algorithm>
 #include <cstddef>
+#include <map>
 
 namespace {
 
@@ -48,20 +50,23 @@ protected:
     Gexon* LoadChanged(const WordPlace& place, Sequence& sequence);
     void RunForAMoment(Gexon* unit, Sequence& sequence);
 
-    // Where the code has its data, and the pointers through which it finds the panel's. It was compiled for these places.
-    static std::vector<int32_t> PlacesOfCode(Gexon* unit)
-    {
-        DSHeader* const header = unit->m_execution.dataBlock->Header();
-        std::vector<int32_t> places{header->typeMap->GetDSSize()};
-        for (uint32_t i = 0; i < header->typeMap->GetSize(); i++)
-            places.push_back(header->typeMap->GetDSOffset(i));
-        for (int32_t i = 0; i < header->fpElementCount; i++)
-            places.push_back(DSFPElement(header, i) ? DSFPElement(header, i)->valueSlot : 0);
-        return places;
-    }
+    // What the code was compiled for: the types, whose places are its own, and the pointers through which it finds the panel's values.
+    struct Surroundings {
+        explicit Surroundings(Gexon* unit)
+        {
+            DSHeader* const header = unit->m_execution.dataBlock->Header();
+            EXPECT_EQ(ComputeDSTMDigest(&types, *header->typeMap, false), kNoErr);
+            for (int32_t i = 0; i < header->fpElementCount; i++)
+                pointers.push_back(DSFPElement(header, i) ? DSFPElement(header, i)->valueSlot : 0);
+        }
+        bool operator==(const Surroundings&) const = default;
+
+        MD5Digest types;
+        std::vector<int32_t> pointers;
+    };
 
     std::vector<WordPlace> m_places;
-    std::map<std::string, std::vector<int32_t>> m_placesOfCode;  // by unit
+    std::map<std::string, Surroundings> m_sound;  // by unit
 };
 
 // Another word there: near the old one, one of the others, or one at an edge.
@@ -120,17 +125,16 @@ TEST_F(ChangedTables, AreRefusedOrRun)
     RunSequences(150, [&](Sequence& sequence) {
         constexpr uint64_t kStride = 7919;  // so that the short run has some of each
         const WordPlace& place = m_places[sequence.Seed() * kStride % m_places.size()];
-        std::vector<int32_t>& placesOfCode = m_placesOfCode[place.unit];
-        if (placesOfCode.empty()) {
+        if (!m_sound.contains(place.unit)) {
             MgErr err = kNoErr;
             Gexon* const sound = LoadUnitFile(place.unit, GetMyComputerJQContext(), &err, "changed.kq");
             ASSERT_TRUE(sound) << err;
-            placesOfCode = PlacesOfCode(sound);
+            m_sound.emplace(place.unit, sound);
             RemoveUnit(sound);
         }
         if (Gexon* const unit = LoadChanged(place, sequence)) {
             loaded++;
-            if (PlacesOfCode(unit) == placesOfCode)
+            if (Surroundings(unit) == m_sound.at(place.unit))
                 RunForAMoment(unit, sequence);
             RemoveUnit(unit);
         } else {
