@@ -145,3 +145,27 @@ TEST_F(ChangedTables, AreRefusedOrRun)
     EXPECT_GT(refused, 0);
     EXPECT_GT(loaded, 0);
 }
+
+// The same line for whoever wants the unit: people, hosts and clients.
+TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
+{
+    const struct { const char* unit; QuadChar type; std::string from, to; const char* misfit; } cases[] = {
+        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\xD8", 4}, {"\x50\0\0\0", 4}, "they take more memory than any program has"},
+        {"sumtwice.kq", MakeQuadChar("LIds"), "sum.kq", "sun.kq", "its code calls sun.kq, which it doesn't name"},
+        {"levels.kq", MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x01", 4}, "a probe has no clones"},
+    };
+    for (const auto& c : cases) {
+        Place(c.unit);
+        const auto& table = *std::ranges::find(kUnitTables, c.type, &UnitTable::type);
+        ChangeTable(std::string("/c/") + c.unit, table, [&](const std::string& bytes) {
+            std::string plain = table.isPacked ? Unpacked(bytes) : bytes;
+            EXPECT_NE(plain.find(c.from), std::string::npos) << c.misfit;
+            plain.replace(plain.find(c.from), c.from.size(), c.to);
+            return std::optional(table.isPacked ? Packed(plain) : plain);
+        });
+        m_lines.Take();
+        MgErr err = kNoErr;
+        EXPECT_FALSE(LoadUnitAt(std::string("/c/") + c.unit, GetMyComputerJQContext(), &err)) << c.misfit;
+        EXPECT_NE(Lines().find(c.misfit), std::string::npos) << c.misfit;
+    }
+}
