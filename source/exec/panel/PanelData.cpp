@@ -81,10 +81,10 @@ bool RefreshDCOFromOperateData(DSHeader* header, int32_t index)
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element || !DSFPStatus(header, element)->hasTransferData)
         return false;
-    void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
+    const OperateValue value = OperateValueOf(header, index);
     if (!value)
         return false;
-    if (const MgErr err = ReadDCOTransferData(header, index, value, kTransferPanel, nullptr, nullptr)) {
+    if (const MgErr err = ReadDCOTransferData(header, index, value.datum, kTransferPanel, nullptr, nullptr)) {
         (void)IsShownLater(header, index, err);
         return false;
     }

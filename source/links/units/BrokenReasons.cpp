@@ -45,6 +45,10 @@ constexpr Reason kMissingUnit{4, "%2$p needs the unit %1$p, which was not found"
 constexpr Reason kMissingTypedef{5, "%2$p needs the type definition %1$p, which was not found"};
 constexpr Reason kMissingTypedefOfControl{6, kMissingTypedef.otherwise};
 constexpr Reason kMissingFunction{7, "%2$p needs the library function %1$p, which was not found"};
+constexpr Reason kMissingLibrary{8, "%2$p needs the library %1$p, which was not found"};
+constexpr Reason kOlderLibrary{9, "%2$p needs the library %1$p, which an older version saved"};
+constexpr Reason kNewerLibrary{10, "%2$p needs the library %1$p, which a newer version saved"};
+constexpr Reason kDamagedLibrary{11, "%2$p needs the library %1$p, which can't be loaded"};
 
 template <class... First> std::string TextOf(const Reason& reason, const Gexon* unit, First... first)
 {
@@ -56,12 +60,33 @@ template <class... First> std::string TextOf(const Reason& reason, const Gexon* 
     return text;
 }
 
+// Of those that want the same library only the first one in a load finds out what is wrong with it.
+MgErr WhyNotLoaded(const LinkRef* wanted)
+{
+    MgErr why = wanted->WhyNotLoaded();
+    for (const LinkRef* ref : gBuckets[wanted->Identity().GetBucket()].refs)
+        if (why == kCorruptErr && ref->WhyNotLoaded() && ref->Identity() == wanted->Identity())
+            why = ref->WhyNotLoaded();
+    return why;
+}
+
+const Reason* ReasonOfLibrary(const LinkRef* ref)
+{
+    switch (WhyNotLoaded(ref)) {
+    case kNoErr: case kNotFoundErr: return &kMissingLibrary;
+    case kOlderLibraryErr: case kOlderPackedLibraryErr: case kOlderVersionErr: return &kOlderLibrary;
+    case kNewerVersionErr: return &kNewerLibrary;
+    default: return &kDamagedLibrary;
+    }
+}
+
 const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
 {
     switch (ref->GetType()) {
     case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
     case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
     case DSToExtFuncLinkRef::kType: return &kMissingFunction;
+    case kOwningLibraryRef: return ReasonOfLibrary(ref);
     default: return nullptr;
     }
 }
