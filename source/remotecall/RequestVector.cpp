@@ -11,6 +11,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include <optional>
 
 // -- One property had another number and another type, and older peers still know it so.
 
@@ -179,12 +180,31 @@ MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t cook
 
 // -- The reply
 
-ReplyReader::ReplyReader(const AsyncRef& request, const ConnInfo& reply)
+ReplyReader::ReplyReader(const AsyncRef& request, ConnInfo& reply)
     : TCPPacketInflateHelper(request.apro->GetContext(), reply.Body(), reply.Body() ? -1 : 0)
 {
+    ExchangeRefnums(&reply);
 }
 
 namespace {
+
+// While a value is read that hands out objects: those keep the other side's numbers until it is whole.
+class TheirObjects final : public IRefnumExchange {
+public:
+    explicit TheirObjects(TCPPacketInflateHelper& reader) : m_reader(reader), m_others(reader.ExchangeRefnums(this)) {}
+    ~TheirObjects() { m_reader.ExchangeRefnums(m_others); }
+    TheirObjects(const TheirObjects&) = delete;
+
+    uint32_t Received(const TDR& type, uint32_t refnum) override
+    {
+        return type.IsJQObjRef() || !m_others ? refnum : m_others->Received(type, refnum);
+    }
+    uint32_t Sent(const TDR&, uint32_t refnum) override { return refnum; }
+
+private:
+    TCPPacketInflateHelper& m_reader;
+    IRefnumExchange* const m_others;
+};
 
 class EntryReader {
 public:
@@ -208,12 +228,16 @@ public:
         const uint32_t size = m_reader.ReadLong();
         if (size > uint32_t(m_reader.Left()))
             OrThrow(kFailureErr);
-        if (size && entry.flags & kParamIsRead && entry.data)
+        if (size && entry.flags & kParamIsRead && entry.data) {
+            const bool hasObjects = handsOutRefs && m_reply.makeLocal;
+            std::optional<TheirObjects> objects;
+            if (hasObjects)
+                objects.emplace(m_reader);
             TakeValue(entry.data, type, size, isProperty && IsRenamed(entry, m_reply.peerVersion));
-        m_reader.Skip(size);
-        if (size && entry.flags & kParamIsRead && handsOutRefs && m_reply.makeLocal)
-            if (const MgErr err = VisitAllObjRefs(type, entry.data, m_reply.makeLocal))
+            if (const MgErr err = hasObjects ? VisitAllObjRefs(type, entry.data, m_reply.makeLocal, kAlsoInVariants) : kNoErr)
                 DBG_REPORT(kDPrintf, "VisitAllObjRefs returned err " << err);
+        }
+        m_reader.Skip(size);
     }
 
     std::string text;
@@ -236,7 +260,7 @@ private:
         const auto unflatten = [&](const TDR& wanted, void* datum) {
             const MgErr err = m_reader.UnFlattenData(wanted, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false);
             if (err)  // what has been read of it may hold numbers of the other side
-                (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, kNoErr; });
+                (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, kNoErr; }, kAlsoInVariants);
             OrThrow(err);
         };
         if (!isRenamed)

@@ -41,35 +41,13 @@ uint32_t ServerParamVectorRequest::Ref() const
 
 static int32_t ClassOf(const TDR& refnum) { return TDRJQObjDAZu(TDRRefnum(refnum).GetDAZu()).GetClassID(); }
 
-static bool Holds(const ServerConnection& connection, int32_t classId, uint32_t ref)
-{
-    if (classId != kClassGeneric)
-        return connection.Holds(ServerConnection::KindOf(classId), ref);
-    for (int32_t kind = 0; kind < ServerConnection::kRefKinds; kind++)
-        if (connection.Holds(ServerConnection::RefKind(kind), ref))
-            return true;
-    return false;
-}
-
-// What comes with the request is subject to the same rule as the addressee.
-MgErr ServerParamVectorRequest::CheckRefs(const ServerConnection& connection) const
-{
-    MgErr err = kNoErr;
-    for (int32_t i = 0; i < m_vector.Count() && !err; i++)
-        if (const JQObjParamRec& entry = m_vector.Entries()[i]; entry.data && !(entry.flags & kParamIsRead))
-            err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
-                return Holds(connection, ClassOf(type), *ref) ? kNoErr : kBadObjRefErr;
-            });
-    return err;
-}
-
 void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf)
 {
     const auto connection = ResolveConnection();
     if (!connection)
         return SetError(kConnClosedErr);
-    const MgErr err = m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), expected, expected, typeOf);
-    SetError(err ? err : CheckRefs(*connection));
+    reader.ExchangeRefnums(connection.get());
+    SetError(m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), expected, expected, typeOf));
 }
 
 template <class Visit> MgErr ServerParamVectorRequest::VisitOutputs(Visit visit)
