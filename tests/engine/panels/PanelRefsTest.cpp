@@ -1,5 +1,6 @@
 // A viewer sends back the refnums that his panel shows, also when he has only changed a number beside them.
 #include "engine/support/PanelClients.h"
+#include "exec/panel/PanelData.h"
 
 namespace {
 
@@ -41,8 +42,9 @@ TEST_F(PanelRefs, LeadToWhatIsShown)
     viewer.SayOf(ref, kFPRequestControl);
     (void)HearUntil(viewer, kFPControlGranted);
     for (const uint32_t sent : {shown, other}) {
-        Set(unit, kEvent, shown);
-        RefreshFPDCOs(unit->m_execution.DataBlock(), true, true);
+        uint32_t set = shown;
+        OperateValueOf(unit->m_execution.DataBlock()->Header(), kEvent).Swap(&set);
+        EXPECT_EQ(DCOOperateValueChanged(unit->m_execution.DataBlock()->Header(), kEvent, true), kNoErr);
         viewer.SayOf(ref, kFPSetControlValues, Word(sent), {kEvent, sizeof sent, 0});
         viewer.Say(kFPPing);
         (void)HearUntil(viewer, kFPPingReply);

@@ -23,6 +23,7 @@ protected:
         RunningEngine::SetUp();
         for (const char* const unit : {"tally.kq", "sum.kq", "summons.kq", "offers.kq", "rings.kq"})
             Place(unit);
+        std::filesystem::copy_file(RootFolder() + "/c/summons.kq", RootFolder() + "/c/later.kq");
         TSAllowIncomingConnections();
         m_client = std::make_unique<TestClient>(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), [](const auto& done) { RunUntil(done); });
         ASSERT_EQ(m_client->Greet().header.err, kNoErr);
@@ -45,12 +46,8 @@ protected:
             std::memcpy(&word, reply.body.data(), sizeof word);
         return word;
     }
-    // By its terminals he may call it.
-    uint32_t Open(const std::string& path)
-    {
-        const uint32_t unit = FirstWord(Ask(kTSGetKQRefSend, RequestForUnit(path, TDR())));
-        return FirstWord(Ask(kTSGetKQRefSend, RequestForUnit(path, TargetKQ(unit)->GetCPTM())));
-    }
+    uint32_t Open(const std::string& path, const TDR& pane = TDR()) { return FirstWord(Ask(kTSGetKQRefSend, RequestForUnit(path, pane))); }
+    uint32_t OpenToCall(const std::string& path) { return Open(path, TargetKQ(Open(path))->GetCPTM()); }
 
     // A value as it travels, behind its size; the type alone is for one that is wanted.
     static std::string Value(const TDR& type, const void* datum)
@@ -73,7 +70,7 @@ protected:
     {
         std::string body = TestClient::Longs({unit, kClassUnit, method, uint32_t(values.size())});
         for (const std::string& value : values)
-            body += TestClient::Longs({uint32_t(&value == values.data() && reply ? kParamIsRead : 0)}) + value;
+            body += TestClient::Longs({reply && &value == values.data() ? uint32_t(kParamIsRead) : 0}) + value;
         const TSReply answer = Ask(kTSKQDoMethodSend, body);
         if (reply)
             *reply = answer;
@@ -151,7 +148,7 @@ protected:
 
 TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
 {
-    const uint32_t summons = Open("/c/summons.kq"), later = Open("/c/summons.kq"), tally = Open("/c/tally.kq"), sum = Open("/c/sum.kq");
+    const uint32_t summons = OpenToCall("/c/summons.kq"), later = Open("/c/later.kq"), tally = OpenToCall("/c/tally.kq"), sum = OpenToCall("/c/sum.kq");
     const PathRef path("/c/tally.kq", PathRef::kStringUnix);
     uint32_t ofProgram = 0;
     ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.type = TargetKQ(tally)->GetCPTM(), .options = kKQRefTrusted | kKQRefClonesHere}, &ofProgram), kNoErr);
@@ -180,6 +177,7 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
 {
     const uint32_t offers = Open("/c/offers.kq"), rings = Open("/c/rings.kq");
     Run(offers, false);
+    const TimeLimit limit;
     const TDR type = TerminalOf(offers, 0);
     uint32_t event = 0;
     RunUntil([&] { return (event = Get<uint32_t>(Find("/c/offers.kq"), 0)) != 0; });

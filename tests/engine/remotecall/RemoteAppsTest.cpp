@@ -602,6 +602,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
         EXPECT_NE(error, kNoErr);
     }
     EXPECT_EQ(KQRefRelease(unit) | KQRefRelease(rings) | JQAppRefRelease(app), kNoErr);
+    RunUntil([] { return !gKQRefJar.Size(); });  // the call there has to end first
     EXPECT_EQ(ContextResetKQ(own->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(own); });
     RemoveUnit(own);
