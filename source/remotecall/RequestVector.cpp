@@ -4,6 +4,7 @@
 #include "data/space/TempDatum.h"
 #include "objects/JQObjClasses.h"
 #include "remotecall/ConnInfo.h"
+#include "remotecall/TheirObjects.h"
 #include "server/members/Members.h"
 #include "server/refs/KQRef.h"
 #include "server/running/RunKQMethod.h"
@@ -187,24 +188,6 @@ ReplyReader::ReplyReader(const AsyncRef& request, ConnInfo& reply)
 }
 
 namespace {
-
-// While a value is read that hands out objects: those keep the other side's numbers until it is whole.
-class TheirObjects final : public IRefnumExchange {
-public:
-    explicit TheirObjects(TCPPacketInflateHelper& reader) : m_reader(reader), m_others(reader.ExchangeRefnums(this)) {}
-    ~TheirObjects() { m_reader.ExchangeRefnums(m_others); }
-    TheirObjects(const TheirObjects&) = delete;
-
-    uint32_t Received(const TDR& type, uint32_t refnum) override
-    {
-        return type.IsJQObjRef() || !m_others ? refnum : m_others->Received(type, refnum);
-    }
-    uint32_t Sent(const TDR&, uint32_t refnum) override { return refnum; }
-
-private:
-    TCPPacketInflateHelper& m_reader;
-    IRefnumExchange* const m_others;
-};
 
 class EntryReader {
 public:

@@ -1,4 +1,5 @@
 #include "remotecall/ServerParamVectorRequest.h"
+#include "remotecall/TheirObjects.h"
 #include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
 #include "server/JQTargetRef.h"
@@ -41,13 +42,31 @@ uint32_t ServerParamVectorRequest::Ref() const
 
 static int32_t ClassOf(const TDR& refnum) { return TDRJQObjDAZu(TDRRefnum(refnum).GetDAZu()).GetClassID(); }
 
+// What comes with the request is subject to the same rule as the addressee. In variants anything may lie: there it leads nowhere.
+MgErr ServerParamVectorRequest::CheckRefs(ServerConnection& connection)
+{
+    MgErr err = kNoErr;
+    for (int32_t i = 0; i < m_vector.Count() && !err; i++) {
+        const JQObjParamRec& entry = m_vector.Entries()[i];
+        if (!entry.data || entry.flags & kParamIsRead)
+            continue;
+        err = VisitAllObjRefs(entry.type, entry.data,
+                              [&](const TDR& type, const uint32_t* ref) { return connection.Received(type, *ref) ? kNoErr : kBadObjRefErr; });
+        (void)VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, uint32_t* ref) { return *ref = connection.Received(type, *ref), kNoErr; },
+                              kAlsoInVariants);
+    }
+    return err;
+}
+
 void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf)
 {
     const auto connection = ResolveConnection();
     if (!connection)
         return SetError(kConnClosedErr);
     reader.ExchangeRefnums(connection.get());
-    SetError(m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), expected, expected, typeOf));
+    const TheirObjects objects(reader);
+    const MgErr err = m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), expected, expected, typeOf);
+    SetError(err ? err : CheckRefs(*connection));
 }
 
 template <class Visit> MgErr ServerParamVectorRequest::VisitOutputs(Visit visit)

@@ -50,6 +50,7 @@ private:
     bool ExecuteSelf() override;
     MgErr Answer();  // kInProgressErr: it comes later, and ends the request
     MgErr CheckAddressee() const;
+    MgErr CheckRefs(ServerConnection& connection);
     template <class Visit> MgErr VisitOutputs(Visit visit);  // visit(RefKind, uint32_t* ref)
     const JQContext* NextToAsk(const ServerConnection& connection);
     bool IsAdmitted(ServerConnection::RefKind kind, uint32_t ref) const;
