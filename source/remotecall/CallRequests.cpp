@@ -32,6 +32,7 @@ private:
         }
         if (!Caller{.cameBy = Context()}.May(&ContextConfig::kqCallsEnabled, *unit->GetContext()))
             return SetError(kForbiddenErr);
+        reader.ExchangeRefnums(connection.get());
         m_pane = TDRFunction(unit->GetCPTM());
         const std::vector<FlatTerminal>& terminals = connection->TerminalsOf(m_pane);
         m_params.reserve(terminals.size());

@@ -29,6 +29,7 @@ public:
     static const JQContext* ContextOf(RefKind kind, uint32_t ref);  // null: it leads nowhere, or to another engine
     void GiveUp(const JQContext* application);  // releases what leads there
     bool Holds(RefKind kind, uint32_t ref) const;  // also the application that he has connected to
+    uint32_t Received(const TDR& type, uint32_t refnum) override;
 
     SentTypes sentTypes;
 
@@ -38,6 +39,8 @@ public:
     void DBPrint(const char* title, LogLevel level) const override;
 
 private:
+    bool HoldsAny(int32_t classId, uint32_t ref) const;
+
     struct RefKindProps;
     static const RefKindProps kRefKindProps[kRefKinds];
 

@@ -54,7 +54,7 @@ private:
     bool KnowsWhetherHost(const ServerConnection& connection);  // false: it comes later, and runs the request again
     MgErr Answer();  // kInProgressErr: it comes later, and ends the request
     MgErr CheckAddressee() const;
-    MgErr CheckRefs(const ServerConnection& connection) const;
+    MgErr CheckRefs(ServerConnection& connection);
     template <class Visit> MgErr VisitOutputs(Visit visit);  // visit(RefKind, uint32_t* ref)
     const JQContext* NextToAsk(const ServerConnection& connection);
     bool IsAdmitted(ServerConnection::RefKind kind, uint32_t ref) const;

@@ -45,6 +45,7 @@ protected:
         const auto connection = ResolveConnection();
         if (!connection)
             return kNoErr;
+        packet.ExchangeRefnums(connection.get());
         const MgErr err = packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, m_reply, m_source.uniqueID);
             put(*connection);

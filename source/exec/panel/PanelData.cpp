@@ -16,6 +16,7 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/ShownRefs.h"
 #include "exec/panel/StatusLock.h"
 
 static int32_t ShrinkOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
@@ -123,8 +124,9 @@ static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const voi
     if (!received.GetData())
         return kMemErr;
     MgErr err = kNoErr;
+    ShownRefs refs(value);
     const uint32_t read = UnflattenDataFromBuffer(bytes, length, value.type, received.GetData(), DSGetKQContext(header), &err,
-                                                  kFlatDataVersion, GetNonSwappingEndianizer(), 0);
+                                                  kFlatDataVersion, GetNonSwappingEndianizer(), 0, nullptr, &refs);
     if (err || read != length)
         return err ? err : kFlattenedDataErr;
     value.Swap(received.GetData());

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/panel/ShownRefs.h"
 #include "net/Connection.h"
 #include "objects/JQObjClasses.h"
 #include "panels/serving/FPServerConnection.h"
@@ -180,7 +181,9 @@ static void HandOverValues(AsyncRef& call, std::span<const uint8_t> values, Gexo
     AutoDSHandle<UHandle> body;
     if (const MgErr err = DSCopyBlockToHandle(body.Slot(), values.data(), uint32_t(values.size())))
         return call.Finish(err, "", nullptr);
+    ShownRefs refs(unit->m_execution.dataBlock->Header());
     TCPPacketInflateHelper reader(unit->GetContext(), body);
+    reader.ExchangeRefnums(&refs);
     call.FinishWith({reader, gJQEditorVersion, [&](const TDR& type, uint32_t* ref) { return UseLocalRef(objects, unit, type, ref); }});
 }
 

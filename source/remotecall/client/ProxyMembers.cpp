@@ -36,6 +36,7 @@ MgErr ProxyApp::Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Re
     message.uniqueID = request->GetCookie();
     message.classId = whom.classId;
     TCPServerParamPacket packet;
+    packet.ExchangeRefnums(connection.get());
     const MgErr err = CliFlattenParamVector(message, connection->PeerVersion(), &packet);
     return err ? err : Send(*connection, packet, std::move(request), async);
 }

@@ -21,7 +21,8 @@ public:
         m_error = KQRefPrepNativeCall(ref, &dataSpace);
         if (m_error)
             return;
-        m_call = static_cast<ProxyCallerAsyncRef*>(dataSpace->Header()->proxyCallerRef);
+        const DataSpace* const proxy = PxCallerDS(ref);
+        m_call = proxy ? static_cast<ProxyCallerAsyncRef*>(proxy->Header()->proxyCallerRef) : nullptr;
         if (!m_call || m_call->BeginCall())
             return;
         (void)KQRefFinishNativeCall(ref);

@@ -92,8 +92,8 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
         return kNotInThisSystemErr;
     if (record->reservation != kKQRefReserved)
         return kNotReservedErr;
-    *dataSpace = record->targetDS;
-    if (!record->targetDS)
+    *dataSpace = record->targetDS ? KQRefEffectiveDS(record, true) : nullptr;  // not the proxy through which a client calls it
+    if (!*dataSpace)
         return kBadKQRefErr;
     if (JQContext* const context = ContextInUse(*record); context && !CompNode::HoldOpen(context))
         return kBadKQRefErr;  // its units are just being taken apart

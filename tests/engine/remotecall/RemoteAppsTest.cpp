@@ -549,6 +549,91 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
+// The same number leads somewhere else in each engine.
+TEST_F(RemoteApps, AreCalledWithReferencesToTheirOwnUnits)
+{
+    Place("summons.kq");
+    Place("tally.kq");
+    const TDR pane = PaneOf("tally.kq");
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/summons.kq", PaneOf("summons.kq")), tally = OpenUnit(app, "/c/tally.kq", pane);
+    const PathRef path("/c/tally.kq", PathRef::kStringUnix);
+    uint32_t own = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.type = pane, .options = kKQRefTrusted | kKQRefClonesHere}, &own), kNoErr);
+    for (const auto& [ref, err] : {std::pair{tally, kNoErr}, {own, MgErr(kBadKQRefErr)}}) {
+        struct {
+            KQParamTable table{};
+            KQParam params[4];
+        } record;
+        uint32_t callee = ref;
+        int32_t count = 0, error = -1;
+        record.table.count = 4;
+        record.params[0] = {&callee, 0};
+        record.params[2] = {&count, 0};
+        record.params[3] = {&error, 0};
+        Answer<ProxyCalleeAsyncRef> called;
+        auto* const call = new OwnCall(Proxy(app), unit, &record.table);
+        ASSERT_EQ(TSMarshallPxCallBase(unit, &record.table, call), kNoErr);
+        called.Await(call);
+        RunUntil([&] { return called.hasCome; });
+        EXPECT_EQ(called.err, kNoErr);
+        EXPECT_EQ(error, err);
+    }
+    for (const uint32_t ref : {own, tally, unit})
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
+{
+    Place("offers.kq");
+    Place("rings.kq");
+    Gexon* const own = Load("offers.kq", "mine.kq");
+    ASSERT_EQ(ContextRunKQ(own, 0, 0, 0), kNoErr);
+    uint32_t event = 0;
+    RunUntil([&] { return (event = Get<uint32_t>(own, 0)) != 0; });
+
+    // He answers with the number that this engine's event has here, which he can only know once he was given it.
+    const TDR pane = PaneOf("offers.kq"), type = TDRFunction(pane).GetEltTD(0);
+    const std::string value = FlatTypeFor(type, gJQEditorVersion) + PlayedEngine::Words({event});
+    const std::string answer = PlayedEngine::Words({uint32_t(value.size())}) + value;
+    uint32_t units = 0x77;
+    PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        switch (asked.header.msg) {
+        case kTSGetKQRefSend: return {PlayedEngine::Answer(asked, kTSGetKQRefReturn, PlayedEngine::Words({units++, 0}))};
+        case kTSCallSend: return {PlayedEngine::Answer(asked, kTSCallReturn, answer)};
+        default: return {};
+        }
+    });
+    const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/offers.kq", pane), rings = OpenUnit(app, "/c/rings.kq", PaneOf("rings.kq"));
+    struct {
+        KQParamTable table{};
+        KQParam params[2];
+    } record;
+    const auto call = [&](uint32_t callee) {
+        auto* const request = new OwnCall(Proxy(app), callee, &record.table);
+        Answer<ProxyCalleeAsyncRef> called;
+        called.Await(request);
+        EXPECT_EQ(TSMarshallPxCallBase(callee, &record.table, request), kNoErr);
+        RunUntil([&] { return called.hasCome; });
+    };
+    for (const bool isGiven : {false, true}) {
+        record.table.count = 1;
+        uint32_t answered = 0x77;
+        record.params[0] = {&answered, 0};
+        call(unit);
+        EXPECT_EQ(answered, isGiven ? event : 0u);
+        int32_t error = 0;  // from now on it has been given
+        record.table.count = 2;
+        record.params[0] = {&event, 0};
+        record.params[1] = {&error, 0};
+        call(rings);
+    }
+    EXPECT_EQ(KQRefRelease(unit) | KQRefRelease(rings) | JQAppRefRelease(app), kNoErr);
+    EXPECT_EQ(ContextResetKQ(own->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(own); });
+    RemoveUnit(own);
+}
+
 // What comes without an answer is no success. Of a unit without terminals only the message tells whether it ran to its end.
 TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
 {
