@@ -53,7 +53,9 @@ static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
 /* "return Enqueue(queue, &word, -1, wait, Again, Sent);" goes on with Sent when the word is in the queue; the kept value then
    holds something else. When it had to wait for room it goes on with Again, which looks at IsStopped and calls Enqueue again.
    "return Dequeue(queue, &word, -1, wait, Taken);" goes on with Taken, which looks at IsStopped. Milliseconds: -1 waits for ever.
-   If then HadNoMemory(wait), nothing has happened. */
+   If then QueueTimeIsUp(wait), nothing came in that time, or until the queue ended: the value is still the old one. If
+   HadNoMemory(wait), nothing has happened. */
+static inline int QueueTimeIsUp(const struct QueueWait* wait) { return wait->unsatisfied; }
 static inline int HadNoMemory(const struct QueueWait* wait) { return wait->error == kNoMemory; }
 static inline ResumePoint Enqueue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* woken, void* done)
 {
