@@ -143,3 +143,18 @@ TEST_F(Waits, ARunningProgramSeesWhatIsSetOnItsPanel)
     RunToEnd(caller);
     EXPECT_EQ(Get<double>(caller, 0), 7) << "that is the caller's value";
 }
+
+// The callback of what it waited for comes when the program's connections are closed.
+TEST_F(Waits, AClumpThatIsStoppedIsWokenOnce)
+{
+    enum { kPort, kCalls, kEnds };
+    Gexon* const unit = Load("greets.kq");
+    for (int32_t run = 1; run <= 3; run++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kPort); });
+        Stop(unit);
+        RunToEnd(Load("sum.kq"));
+        EXPECT_EQ(Get(unit, kEnds), run);
+        EXPECT_FALSE(IsActive(unit));
+    }
+}
