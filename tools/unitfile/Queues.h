@@ -19,7 +19,8 @@ struct QueueWait {
 };
 enum { kGoesOn = 1170, kAtBack = 2 };
 
-/* A queue for values of a type, such as TypeOf_word, with room for so many; -1: for any number. It goes when the run has ended. */
+/* A queue for values of a type, such as TypeOf_word, with room for so many; -1: for any number. It goes when the program has ended, or with
+   DisposeQueue: a unit that others call makes one in each call. */
 static inline unsigned NewQueue(int type, int room)
 {
     unsigned char isNew;
@@ -27,6 +28,8 @@ static inline unsigned NewQueue(int type, int room)
     QueueObtain(gElement, 0, gDataSpace->typeMap, type, 1, &isNew, &queue, room, 0);
     return queue;
 }
+
+static inline void DisposeQueue(unsigned queue) { QueueRelease1(gElement, queue, 1, 0, 0, -1, 0, 0); }
 
 /* What a clump waits with; each needs one of its own, for room in a queue or for an element. 0: no memory. */
 #define QueueWasFull QueueTimeoutWrite
