@@ -148,12 +148,12 @@ TEST_F(Waits, ARunningProgramSeesWhatIsSetOnItsPanel)
 TEST_F(Waits, AClumpThatIsStoppedIsWokenOnce)
 {
     enum { kPort, kCalls, kEnds };
-    Gexon* const unit = Load("greets.kq");
+    Gexon *const unit = Load("greets.kq"), *const other = Load("sum.kq");
     for (int32_t run = 1; run <= 3; run++) {
         ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
         RunUntil([=] { return Get(unit, kPort); });
         Stop(unit);
-        RunToEnd(Load("sum.kq"));
+        RunToEnd(other);
         EXPECT_EQ(Get(unit, kEnds), run);
         EXPECT_FALSE(IsActive(unit));
     }
