@@ -534,14 +534,14 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         const int error = NormalKQInitProc(dataSpace);                           \
         if (isReady || error)                                                     \
             return error;                                                         \
-        *SignalsOf(dataSpace) = (struct UnitSignals){0, 0};                       \
+        *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
         PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);         \
         return 0;                                                                 \
     }                                                                             \
     static int UnitDispose(struct DSHeader* dataSpace)                            \
     {                                                                             \
         if (dataSpace->initialized) {                                             \
-            DisposeSignals(SignalsOf(dataSpace));                                 \
+            EndAllSignals(SignalsOf(dataSpace));                                  \
             PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 0);     \
         }                                                                         \
         return NormalKQDisposeProc(dataSpace);                                      \
