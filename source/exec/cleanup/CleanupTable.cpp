@@ -22,7 +22,6 @@
 namespace {
 
 constexpr size_t kStep = 256, kAhead = 64;
-constexpr uint64_t kLatest = UINT64_MAX;
 
 struct Entry {
     Gexon* key;             // null: of no unit, until the engine stops
@@ -46,7 +45,7 @@ struct Entry {
 bool RunsAtIdle(const Entry& entry) { return entry.mode == kCleanupOnIdle || entry.mode == kCleanupOnIdleOfCaller || entry.mode == kCleanOnIdleWithKQ; }
 bool RunsAtReset(const Entry& entry) { return entry.mode == kCleanupOnReset || entry.mode == kCleanupOnResetOfCaller; }
 
-// What says which entry is meant: its call, or the unit whose end it waits for, the latest first.
+// What says which entry is meant: its call, or the unit whose end it waits for, in the order of their registration.
 struct Call {
     Call(CleanupProc called, void* with) : proc(reinterpret_cast<uintptr_t>(called)), argument(reinterpret_cast<uintptr_t>(with)) {}
     auto operator<=>(const Call&) const = default;
@@ -55,7 +54,7 @@ struct Call {
 struct Turn {
     const Gexon* key;
     uint64_t number;
-    bool operator<(const Turn& other) const { return key != other.key ? std::less<>()(key, other.key) : number > other.number; }
+    bool operator<(const Turn& other) const { return key != other.key ? std::less<>()(key, other.key) : number < other.number; }
 };
 
 namespace bi = boost::intrusive;
@@ -104,7 +103,7 @@ private:
     void AddRoom();
     void MakeRoom();
     void Grow();
-    Turns::iterator First(const std::optional<const Gexon*>& unit) { return unit ? m_byTurn.lower_bound({*unit, kLatest}) : m_byTurn.begin(); }
+    Turns::iterator First(const std::optional<const Gexon*>& unit) { return unit ? m_byTurn.lower_bound({*unit, 0}) : m_byTurn.begin(); }
     Place* Find(const Entry& entry);
     void Put(const Entry& entry);
     Entry Take(Place& place);
