@@ -9,6 +9,7 @@
 #include "files/resources/ResourceManager.h"
 #include "host/notices/Notifications.h"
 #include "panels/updates/PanelUpdate.h"
+#include "panels/viewers/PanelControl.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
@@ -88,9 +89,10 @@ public:
         DSHeader* const header = dataSpace->Header();
         const bool wasOpen = header->windowOpen;
         header->windowOpen = open || KQIsProbe(header->unit);
-        if (!header->windowOpen)
+        if (!header->windowOpen) {
+            HostGivesUpControl(header->unit);  // a closed window operates nothing, and others may wait
             header->unit->Close(0);
-        else if (!wasOpen && header->fpHeapStatus)
+        } else if (!wasOpen && header->fpHeapStatus)
             RefreshFPDCOs(dataSpace, true, true);  // messages about its values are for hosts that have opened it: what was told before may be lost
     }
 

@@ -1,11 +1,13 @@
 #include "loading/LoadInstrument.h"
 #include "components/IEditor.h"
 #include "components/IJQMain.h"
+#include "components/IRemotePanel.h"
 #include "components/IRTProtocol.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryWatch.h"
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
@@ -457,13 +459,18 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
         *err = kNoErr;
         return unit;
     }
+    IRemotePanel& panels = Component<IRemotePanel>::Get();
+    AutoDSHandle<UHandle> image;
     if (!error.Failed()) {
+        image.Reset(panels.CopyImage(identity, *source));
         UnitLoad pass(identity, *source, asked, load);
         error = pass.Run();
         unit = pass.Unit();
     }
     if (!error.Failed())
         error = ResolveWaiting(unit, load);
+    if (!error.Failed())
+        panels.KeepImage(unit, image.Detach());
     CloseSource(source, unit, load);
     if (error.Failed()) {
         Fail(identity, load, error, std::exchange(unit, nullptr));

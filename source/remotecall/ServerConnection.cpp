@@ -156,7 +156,10 @@ void ServerConnection::GiveUp(const JQContext* application)
 
 const JQContext* ApplicationOf(const JQContext* context)
 {
-    return context && context->Flags() & kPrivateContext ? gMyComputerJQContext : context;
+    const auto isOnItsOwn = [](const JQContext& one) { return one.Settings() || GetRemoteCallServer()->ListeningPort(&one); };
+    while (context && context != gMyComputerJQContext && !isOnItsOwn(*context))
+        context = context->Maker();
+    return context;
 }
 
 void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer)

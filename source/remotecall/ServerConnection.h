@@ -68,7 +68,7 @@ public:
     virtual bool MayConnect(const JQContext*, const std::string& credentials) { return true; }
 };
 
-// Private contexts belong to the main application.
+// What has settings of its own, or a port, is an application of its own. All else belongs to the one that has made it.
 const JQContext* ApplicationOf(const JQContext* context);
 // Whether an application of this engine lets a client in who comes by way of another one.
 void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer);

@@ -1,6 +1,7 @@
 #include "remotecall/ServerParamVectorRequest.h"
 #include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
+#include "net/AccessQuestions.h"
 #include "server/JQTargetRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -154,10 +155,27 @@ void ServerParamVectorRequest::GoOnLater(MgErr err)
     RespondWithError(m_outcome.errorText);
 }
 
+bool ServerParamVectorRequest::KnowsWhetherHost(const ServerConnection& connection)
+{
+    if (m_mayBeHost || !DependsOnHost())
+        return true;
+    m_waits = false;
+    AskWhetherHostMayConnect(connection.Peer().ip, [this](bool isAllowed) {
+        m_mayBeHost = isAllowed;
+        if (m_waits)
+            Post(std::unique_ptr<TCPServerRequestHandler>(this));
+    });
+    m_waits = !m_mayBeHost;
+    return !m_waits;
+}
+
 bool ServerParamVectorRequest::ExecuteSelf()
 {
-    if (!ResolveConnection())
+    const auto connection = ResolveConnection();
+    if (!connection)
         return false;
+    if (!KnowsWhetherHost(*connection))
+        return true;
     MgErr err = PerformRequest();
     if (err == kInProgressErr)
         return true;

@@ -55,7 +55,7 @@ public:
     virtual bool TakesReads() const = 0;   // somebody there controls the panel, and answers what is read
     virtual bool TakesMethod(uint32_t method) const = 0;
     // kInProgressErr: the answer comes through *async.
-    virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async) = 0;
+    virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, const PropertyCall& call, PropAsyncRefBase** async) = 0;
     virtual MgErr SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async) = 0;
 
 protected:

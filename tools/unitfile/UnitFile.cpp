@@ -74,14 +74,14 @@ static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, con
 // The unit's own record. The signature tells whether callers were made for this connector pane.
 static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
-    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000, kSubroutine = 0x20000;
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000, kSubroutine = 0x20000;
     const Instances instances = unit.instances;
     const bool isDefinition = !unit.definition.file.empty();
     const uint32_t kind = isDefinition ? kStrictDefinition : unit.isSubroutine ? kSubroutine : 0;
     const uint32_t flags = kind | (instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant);
     std::string header(136, '\0');
     const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
-                                               {32, kAnySystem | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
+                                               {32, uint32_t(unit.priority) << 16 | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;

@@ -45,6 +45,8 @@ constexpr Reason kMissingUnit{4, "%2$p needs the unit %1$p, which was not found"
 constexpr Reason kMissingTypedef{5, "%2$p needs the type definition %1$p, which was not found"};
 constexpr Reason kMissingTypedefOfControl{6, kMissingTypedef.otherwise};
 constexpr Reason kMissingFunction{7, "%2$p needs the library function %1$p, which was not found"};
+constexpr Reason kOtherTerminals{8, "%2$p was compiled for other terminals of %1$p"};
+constexpr Reason kOtherRules{9, "%2$p was compiled when the library of %1$p had other rules for who may use it"};
 
 template <class... First> std::string TextOf(const Reason& reason, const Gexon* unit, First... first)
 {
@@ -66,6 +68,14 @@ const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
     }
 }
 
+// Null: it fits.
+const Reason* ReasonOfCall(const LinkRef* ref)
+{
+    if (!ref->InheritsFrom(KQToKQBaseLinkRef::kType) || !ref->PatchStatusBad())
+        return nullptr;
+    return static_cast<const KQToKQBaseLinkRef*>(ref)->IsForOtherTerminals() ? &kOtherTerminals : &kOtherRules;
+}
+
 std::string ReasonOfFlags(const Gexon* unit)
 {
     if (unit->m_persistFlags1 & kKQSubKQNotReservable)
@@ -85,8 +95,12 @@ bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)
                 Add(TextOf(*reason, unit, ref->Identity().GetDelimitedNamePStr()));
                 found = true;
             }
-        } else if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
-                   other && other->m_execution.GetKQExecState() == kKQBad) {
+            continue;
+        }
+        if (const Reason* const reason = ReasonOfCall(ref))  // what the unit's flags say of it is said, too
+            Add(TextOf(*reason, unit, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
+        if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
+            other && other->m_execution.GetKQExecState() == kKQBad) {
             const MgErr itsErr = AddFor(other);
             *err = *err ? *err : itsErr;
             found = true;

@@ -61,13 +61,14 @@ MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr
     return err;
 }
 
-MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async)
+MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, const PropertyCall& call, PropAsyncRefBase** async)
 {
+    const PropertyVector vector = call.entries;
     const auto isWritten = [](const JQObjParamRec& entry) { return entry.data && !(entry.flags & kParamIsRead); };
     if (!Answers() && std::ranges::none_of(vector, isWritten))
         return kNoErr;
     const auto count = uint32_t(vector.size());
-    MemberRequest request{.classId = classId, .count = count, .entries = vector.data(), .options = options};
+    MemberRequest request{.classId = classId, .count = count, .entries = vector.data(), .options = OptionsToSend(call)};
     return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector.data(), object.GetOwnerKQ()) : nullptr, async);
 }
 

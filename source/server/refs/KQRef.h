@@ -118,10 +118,14 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: 
 [[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, PStr errorText, Gexon* caller);
 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
-MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                    PStr errorText, MethAsyncRef** async, KQRefMethPB* block);
-MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
-MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const PropMethOptions& options);  // one, of a unit of this machine
+MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome);
+inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for those who neither wait nor read a text
+{
+    MethodOutcome unwanted{.mayWait = false};
+    return KQRefDoMethod(ref, call, &unwanted);
+}
+MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome);
+MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // one, of a unit of this machine
 MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }

@@ -11,6 +11,7 @@
 #include "links/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/serving/OpenPanel.h"
+#include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
 #include "server/AsyncRef.h"
 #include "server/objects/JQObjRef.h"
@@ -296,13 +297,36 @@ TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
+TEST_F(PanelClientsOfTheEngine, SeeWhatIsLoadedWhateverLiesOnTheDisk)
+{
+    static constexpr size_t kRecord = 592;  // before the unit's file
+    const PathRef path("/c/doubles.kq", PathRef::kStringUnix);
+    const auto ask = [this] {
+        PanelClient& client = Connect();
+        client.Say(kFPClientKQRequest, "\012doubles.kq");
+        const PanelClient::Message panel = client.HearOfUnits();
+        EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+        return panel.data.substr(std::min(kRecord, panel.data.size()));
+    };
+    Place("doubles.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+    const std::string loaded = ask();
+    const std::string file = RootFolder() + "/c/doubles.kq";
+    std::filesystem::copy_file(UNIT_FILES "/quadruples.kq", file, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_TRUE(ask() == loaded) << "replaced";
+    std::filesystem::remove(file);
+    EXPECT_TRUE(ask() == loaded) << "removed";
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 TEST_F(PanelClientsOfTheEngine, LeavePanelsOfCalledUnitsToTheHostWhenThereIsNone)
 {
     constexpr uint32_t kCallee = 6, kWaits = 1;
     Place("doubles.kq");
     Gexon* const unit = Load("draws.kq");
     Set(unit, 0, 1);
-    PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    PanelHost host("draws.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     host.Attach("doubles.kq", kCallee);
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
     for (const int32_t request : {kOpExecOpenFP, kOpExecCloseFP}) {
@@ -341,7 +365,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
     RunUntil([=] { return !IsActive(unit); });
 }
 
-// Its file has gone since it was loaded.
+// Its file has gone since it was loaded, and there was no memory for a copy.
 TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
 {
     Place("doubles.kq");
@@ -350,6 +374,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
     std::filesystem::remove(std::filesystem::path(RootFolder()) / "c/doubles.kq");
+    ForgetKQImage(FindKQByName("doubles.kq"));
     TakeControlAndRun(client, ref);
     EXPECT_EQ(HearUntil(client, kFPKQRefused).header.error, 1348);
     RunUntil([=] { return !IsActive(unit); });
@@ -419,7 +444,10 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
         JQObjParamRec parameters[3];
         parameters[1].data = &text;
         parameters[2].data = &port;
-        return KQRefDoMethod(kqRef, nullptr, kEndPanel, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, async, nullptr);
+        MethodOutcome outcome;
+        const MgErr err = KQRefDoMethod(kqRef, {.method = kEndPanel, .count = 3, .parameters = parameters, .caller = kLocalCaller}, &outcome);
+        *async = outcome.async;
+        return err;
     };
     MethAsyncRef* ending = nullptr;
     EXPECT_EQ(end("127.0.0.1", 81, &ending), kArgErr);
@@ -586,7 +614,7 @@ static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
     entry.type = GetuL();
     entry.data = value;
     EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
-    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kInProgressErr);
+    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {{&entry, 1}, kLocalCaller}, &outcome), kInProgressErr);
     if (PropAsyncRefBase* const async = outcome.async) {
         async->uDat = ended;
         async->cbak = [](PropAsyncRefBase* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
@@ -638,7 +666,7 @@ protected:
 TEST_P(ObjectsOnAHostsPanel, AreForProgramsUnlessTheSettingsForbidIt)
 {
     Gexon* const unit = Load("doubles.kq");
-    const PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    const PanelHost host("doubles.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     EXPECT_EQ(Component<IPanelServer>::Get().ObserversOf(unit).size(), size_t(GetParam().second));
 }
 
@@ -672,11 +700,10 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     JQObjParamRec parameters[2];
     parameters[1].type = GetuL();
     parameters[1].data = &unit;
-    MethAsyncRef* async = nullptr;
-    uint8_t text[256];
-    EXPECT_EQ(JQObjRefDoMethod(object, nullptr, kSubPanel, {0, int32_t(kInsertKQ), 0, 0, 2, parameters}, PropMethOptions(PropMethOptions::kLocalCaller), text,
-                               &async, nullptr),
+    MethodOutcome outcome;
+    EXPECT_EQ(JQObjRefDoMethod(object, kSubPanel, {.method = int32_t(kInsertKQ), .count = 2, .parameters = parameters, .caller = kLocalCaller}, &outcome),
               kInProgressErr);
+    MethAsyncRef* const async = outcome.async;
     Ended ended;
     ASSERT_TRUE(async);
     async->uDat = &ended;

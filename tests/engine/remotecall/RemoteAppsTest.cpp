@@ -329,17 +329,17 @@ TEST_F(RemoteApps, TellWhetherTheyAnswer)
     JQObjParamRec parameters[5];
     for (int32_t i = 1; i < 5; i++)
         parameters[i].data = &values[i];
-    MethAsyncRef* async = nullptr;
+    MethodOutcome outcome;
     constexpr int32_t kPingTiming = 2040, kCheck = 2039;
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kPingTiming, 5, parameters, {}, nullptr, &async, nullptr), kNoErr);
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kNoErr) << "it has just spoken";
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kPingTiming, .count = 5, .parameters = parameters}, &outcome), kNoErr);
     EXPECT_EQ(values[2], 10000);
     EXPECT_EQ(values[4], 10000);
     const auto connection = Proxy(app)->Connection();
     RunUntil([&] { return connection->SilentFor() > kLimit; });
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kInProgressErr);
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kInProgressErr);
     Answer<MethAsyncRef> answer;
-    answer.Await(async);
+    answer.Await(outcome.async);
     RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(answer.err, kNoErr);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);

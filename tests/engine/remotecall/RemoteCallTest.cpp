@@ -5,6 +5,7 @@
 #include "context/ContextConfig.h"
 #include "core/threads/ThEvent.h"
 #include "loading/OpenInstrument.h"
+#include "net/AccessQuestions.h"
 #include "net/KnownNames.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/Messages.h"
@@ -542,9 +543,10 @@ TEST_F(RemoteOpening, ByNameOpensNothingForWhoHasGoneMeanwhile)
         EXPECT_EQ(shutdown(m_socket, SHUT_RDWR), 0);
     });
     RunUntil([] { return !TSConnectionCount(); });
-    EXPECT_EQ(AsyncRef::M_refJar.Size(), 1);
     answers = true;
-    RunUntil([] { return !AsyncRef::M_refJar.Size(); });
+    bool isKnown = false;
+    AskWhetherHostMayConnect(INADDR_LOOPBACK, [&](bool) { isKnown = true; });
+    RunUntil([&] { return isKnown; });
     EXPECT_EQ(gKQRefJar.Size(), 0);
     gHostNames = real;
 }
