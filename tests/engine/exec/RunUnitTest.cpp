@@ -211,13 +211,15 @@ TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
     RemoveUnit(unit);
 }
 
-// Its unit might end otherwise, while the clump's first thread still looks at it.
-TEST_F(RunUnitTest, AClumpWhoseWaitIsOverAtOnceGoesOnByItself)
+// Another thread may have it then, before the first one has left its code; the unit goes only when that has, too.
+TEST_F(RunUnitTest, AClumpWhoseWaitIsOverAtOnceGoesOn)
 {
-    Gexon* const unit = Load("hurries.kq");
-    RunToEnd(unit);
-    EXPECT_TRUE(Get<bool>(unit, 0));
-    RemoveUnit(unit);
+    for (int32_t round = 0; round < 5; round++) {
+        Gexon* const unit = Load("hurries.kq");
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 0), 100);
+        RemoveUnit(unit);
+    }
 }
 
 TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
