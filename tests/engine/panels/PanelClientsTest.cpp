@@ -768,7 +768,7 @@ TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
         JQObjParamRec entry;
         InitObjParamRec(&entry, kCountsTraffic, &isOn, false, kClassApplication);
         VectorOutcome outcome;
-        EXPECT_EQ(JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, {}, &outcome), kNoErr);
+        EXPECT_EQ(JQAppRefAttrVector(kLocalAppRef, {.entries = {&entry, 1}, .caller = kLocalCaller}, &outcome), kNoErr);
         EXPECT_EQ(outcome.error, kNoErr);
         EXPECT_EQ(Component<IPanelServer>::Get().CountsTraffic(), isOn);
     };
