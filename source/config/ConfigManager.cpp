@@ -134,8 +134,8 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
 
 MgErr ConfigManager::Save(QuadChar type, TokenName name, const void* value, bool isDefault)
 {
-    const bool tellsNothing = m_memory->KeyExists(name.Text()) || MayLack(name);  // that the file has no such token
-    return isDefault && !tellsNothing ? Remove(type, name) : Write(type, name, value);
+    // That the file has no such token must tell something.
+    return isDefault && !m_memory->KeyExists(name.Text()) && !MayLack(name) ? Remove(type, name) : Write(type, name, value);
 }
 
 MgErr ConfigManager::NoteSaving(const std::string& token, MgErr err)

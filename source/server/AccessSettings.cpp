@@ -2,6 +2,7 @@
 #include "config/CfgTokens.h"
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "diagnostics/DebugTools.h"
@@ -42,14 +43,17 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
     return entryKind != kUnusableAccess;
 }
 
+// Without memory nobody is told: the patterns hold all the same.
 void TellOfUnusablePatterns(int32_t setting, CPStrHandle patterns)
 {
     const bool areUnits = setting == 182 || setting == 210;
-    AutoDSHandle<UHandle> list;
-    if (Build(areUnits ? AccessListKind::kUnits : AccessListKind::kHosts, list.Slot(), patterns))
-        return;
-    for (const std::string& pattern : areUnits ? UnusableUnitPatterns(list) : UnusableHostPatterns(list))
-        TellUser("The setting " + CfgToken(setting) + " has a pattern that can't be used, and lets nobody in: " + pattern, kDWarn);
+    (void)CodeOf([&] {
+        AutoDSHandle<UHandle> list;
+        if (Build(areUnits ? AccessListKind::kUnits : AccessListKind::kHosts, list.Slot(), patterns))
+            return;
+        for (const std::string& pattern : areUnits ? UnusableUnitPatterns(list) : UnusableHostPatterns(list))
+            TellUser("The setting " + CfgToken(setting) + " has a pattern that can't be used, and lets nobody in: " + pattern, kDWarn);
+    });
 }
 
 enum class Patterns { kChecked, kAsTheyAre };
