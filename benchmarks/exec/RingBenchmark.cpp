@@ -101,10 +101,10 @@ void* Ended(QElement*) { return nullptr; }
 
 void EnterOurs(benchmark::State& state)
 {
-    QElement element{};
+    QElement clump{};
     int32_t slice = 1;
     for (auto _ : state)
-        benchmark::DoNotOptimize(EnterClumpCode(reinterpret_cast<void*>(Ended), nullptr, &slice, &element, 0));
+        benchmark::DoNotOptimize(EnterClumpCode(reinterpret_cast<void*>(Ended), nullptr, &slice, &clump, 0));
 }
 
 void EnterPeer(benchmark::State& state)

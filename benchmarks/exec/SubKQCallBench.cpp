@@ -17,15 +17,15 @@ void CallUnit(benchmark::State& state)
     ClumpSpace<int, 1> callee, caller;
     if (InitKQEntryRec(&callee.header.entry, 1, 0))
         abort();
-    QElement* const element = &caller.clumps[0];
-    EContext* const context = GetCurrentECTX();
+    QElement* const clump = &caller.clumps[0];
+    EContext* const runner = GetCurrentECTX();
     for (auto _ : state) {
-        context->slice = 1;
-        if (AcquireDSStaticProc(&callee.header, element, 0, kCallSerial) != &callee.header)
+        runner->slice = 1;
+        if (AcquireDSStaticProc(&callee.header, clump, 0, kCallSerial) != &callee.header)
             abort();
         Work(callee.data);
-        if (ReleaseDSStaticProc(&callee.header, element, kCallSerial))  // the time slice was over
-            RemESystemRunQ(GetESystem(kUISystem), element);
+        if (ReleaseDSStaticProc(&callee.header, clump, kCallSerial))  // the time slice was over
+            RemESystemRunQ(GetESystem(kUISystem), clump);
     }
     DisposeKQEntryRec(&callee.header.entry);
 }

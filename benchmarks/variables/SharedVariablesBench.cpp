@@ -1,5 +1,5 @@
+#include "links/StandardKinds.h"
 #include "variables/StartedVariables.h"
-#include "linker/saved/StandardKinds.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "variables/nodes/GlobalRunTime.h"
 #include "variables/nodes/InterfaceRegistry.h"

@@ -1,8 +1,8 @@
 // A unit with 10,000 places that use one variable is bound to it.
+#include "links/units/DSLinkObj.h"
+#include "links/units/LinkedUnits.h"
 #include "variables/StartedVariables.h"
 #include "exec/dataspace/DataSpace.h"
-#include "linker/units/DSLinkObj.h"
-#include "linker/units/LinkedUnits.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "units/KQDataSpace.h"

@@ -32,4 +32,11 @@ public:
     virtual bool IsKQStaticlyRecursive(Gexon*) { return false; }
     virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) { return false; }
     virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee) { return false; }
+
+    // What the linker itself asks of a unit, which it knows by nothing else
+    virtual Gexon* GetOriginalOfClone(Gexon*) { return nullptr; }  // null: it is no clone
+    virtual bool IsLoadingWithCode(const Gexon*) { return false; }             // controls have none
+    virtual bool IsRefusedForRecursion(const Gexon*) { return false; }
+    virtual bool StaysWhenLeaked(const Gexon*) { return false; }  // nobody has to use it
+    virtual void SetBeingDisposedOf(Gexon*, bool isGoing) {}
 };

@@ -58,9 +58,9 @@ constexpr KQPersistFlags1
     kKQPaneEdited{0x800000},            // of a class's control; loads clear it
     kKQPreallocates{0x4000000},
     kKQWarnings{0x60000000},
-    kKQProperty523{0x40},
+    kKQClosesPanelAfterCall{0x40},
     kKQProperty521{0x400},
-    kKQProperty522{0x8000},
+    kKQShowsPanelWhenCalled{0x8000},
     kKQAnyReentrant{kKQReentrant | kKQReentrancyRequested},
     kKQAnyTypedef{kKQTypedef | kKQStrict},
     kKQErrors{kKQEditorErrors | kKQOtherError | kKQBadSubKQLink | kKQBadBelow | kKQSubKQNotReservable | kKQOverrideError |

@@ -33,10 +33,10 @@ public:
     }
 
     // False: the clump has to go on. A reset marks the element first, then takes out what is here: one of both sees the other.
-    bool Add(const SingleNodeExecRec& event, const QElement* element)
+    bool Add(const SingleNodeExecRec& event, const QElement* clump)
     {
         const std::lock_guard lock(m_lock);
-        if (!m_isOpen || element->isBeingStopped == 1)
+        if (!m_isOpen || clump->isBeingStopped == 1)
             return false;
         const MgErr err = CodeOf([&] { m_clumps.push_back({event, *event.args, m_nextNumber++}); });
         m_any = !m_clumps.empty();
@@ -110,8 +110,8 @@ void FireElement(Gexon* unit, uint32_t element)
 void HandOverNode(const SingleNodeExecRec& event)
 {
     DSHeader* const header = ExecUnits().GetDSHeader(event.unit);
-    const QElement* const element = header ? QEFromIdx(header, event.element) : nullptr;
-    if (element && gHeldClumps.Add(event, element))
+    const QElement* const clump = header ? QEFromIdx(header, event.element) : nullptr;
+    if (clump && gHeldClumps.Add(event, clump))
         Component<IJQManager>::Get().TriggerBGAppTasks();
     else
         FireElement(event.unit, event.element);

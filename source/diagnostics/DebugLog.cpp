@@ -11,6 +11,7 @@
 #include "files/manager/SystemDirs.h"
 #include "files/paths/UnixFileLoc.h"
 #include "components/LaterWork.h"
+#include "text/SupportManager.h"
 #include "text/strings/StringUtils.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
@@ -26,10 +27,7 @@ static const char* AppText(const char* (MGAppInterface::*text)()) { return gMGAp
 // It comes from the environment and goes into a file's name.
 static std::string UserName()
 {
-    const char* name = getenv("USER");
-    if (!name)
-        name = getenv("LOGNAME");
-    std::string user = std::string(name ? name : "").substr(0, 255);
+    std::string user(EnvironmentUser());
     for (char& c : user)
         if (!IsAlpha(uint8_t(c)) && !IsDigit(uint8_t(c)) && c != '-' && c != '.')
             c = '_';

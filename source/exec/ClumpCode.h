@@ -11,7 +11,7 @@ extern "C" {
 
 // Runs program code from the resume point on. The result is where it wants to be resumed, or null when the
 // clump is done.
-void* EnterClumpCode(void* resumePoint, DSHeader* dataSpace, int32_t* sliceCounter, QElement* element, uint32_t argument);
+void* EnterClumpCode(void* resumePoint, DSHeader* dataSpace, int32_t* sliceCounter, QElement* clump, uint32_t argument);
 
 // Start and end of program code that is called like a C function. It saves its return address in its
 // caller's link-save word and calls the first with the argument word's value in r11; it ends by jumping to

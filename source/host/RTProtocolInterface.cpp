@@ -18,7 +18,7 @@
 #include "host/RTEmbExecBehavior.h"
 #include "host/notices/StatechartDebug.h"
 #include "host/notices/TargetErrorLog.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "services/probes/AfterProbes.h"
 #include "units/Gexon.h"
@@ -86,15 +86,15 @@ void RTProtocolInterface::UpdateAutoProbeVal(DSHeader* header, int32_t first, in
 
 static constexpr int32_t kWaits = 1;  // without a host they queue the element themselves
 
-bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* element)
+bool RTProtocolInterface::SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* clump)
 {
-    (void)::SendExecOpenFP(dataSpace, flags, element, kWaits);
+    (void)::SendExecOpenFP(dataSpace, flags, clump, kWaits);
     return true;
 }
 
-bool RTProtocolInterface::SendExecCloseFP(DataSpace* dataSpace, QElement* element)
+bool RTProtocolInterface::SendExecCloseFP(DataSpace* dataSpace, QElement* clump)
 {
-    (void)::SendExecCloseFP(dataSpace, 0, element, element ? kWaits : 0);
+    (void)::SendExecCloseFP(dataSpace, 0, clump, clump ? kWaits : 0);
     return true;
 }
 

@@ -24,8 +24,8 @@ public:
     void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart) override;
     void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init) override;
     void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override;
-    bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* element) override;
-    bool SendExecCloseFP(DataSpace* dataSpace, QElement* element) override;
+    bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* clump) override;
+    bool SendExecCloseFP(DataSpace* dataSpace, QElement* clump) override;
     int32_t RJQUQSynchronize(DataSpace* dataSpace, int32_t element) override;
 };
 

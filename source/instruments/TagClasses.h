@@ -1,6 +1,6 @@
 // The classes of I/O controls, and the names that a control of some class can offer.
 #pragma once
-#include "instruments/NameProvider.h"
+#include "components/NameProvider.h"
 #include "instruments/TagLists.h"
 
 class TDR;

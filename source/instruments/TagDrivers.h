@@ -1,6 +1,6 @@
 // Libraries that know the names of a tag class. A type that libraries define names the library for its tags.
 #pragma once
-#include "instruments/NameProvider.h"
+#include "components/NameProvider.h"
 
 class OMRCPropsLibraryResolver;
 

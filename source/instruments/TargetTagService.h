@@ -1,8 +1,8 @@
 // Who knows the names of each class of I/O controls: every target has one such list of providers, which fills itself as
 // classes are asked for. Only the main loop uses it.
 #pragma once
+#include "components/NameProvider.h"
 #include "context/JQTarget.h"
-#include "instruments/NameProvider.h"
 #include <map>
 #include <string>
 

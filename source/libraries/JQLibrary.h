@@ -5,7 +5,7 @@
 #include "core/digests/Digest.h"
 #include "libraries/LibraryFolder.h"
 #include "linker/saved/SaveInfo.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 
 class LibraryDataItem;
 

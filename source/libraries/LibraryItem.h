@@ -3,7 +3,7 @@
 // owns what it holds, the library its contents folder. Main thread.
 #pragma once
 #include "core/IUnknown.h"
-#include "linker/items/LibraryDataLinks.h"
+#include "links/items/LibraryDataLinks.h"
 
 class JQLibrary;
 class LibraryFolder;

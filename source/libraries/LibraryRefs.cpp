@@ -10,9 +10,9 @@
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "linker/rename/RenameUnit.h"
 #include "linker/saved/SaveInfo.h"
 #include "units/KQHealth.h"
+#include "units/RenameUnit.h"
 
 QualifiedName NameInLibrary(const QualifiedName& library, const std::string& fileName)
 {

@@ -1,8 +1,8 @@
 #include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
-#include "linker/external/DSToExtFuncLinkRef.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/units/KQToKQBaseLinkRef.h"
+#include "links/external/DSToExtFuncLinkRef.h"
+#include "links/units/KQToKQBaseLinkRef.h"
 #include "loading/LoadSteps.h"
 
 constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = DSToExtFuncLinkRef::kType;

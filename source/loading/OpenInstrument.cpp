@@ -9,7 +9,7 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "files/paths/PathFunctions.h"
 #include "components/IJQMain.h"
-#include "linker/units/BrokenReasons.h"
+#include "links/units/BrokenReasons.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/BoundApp.h"
 #include "loading/containers/Containers.h"

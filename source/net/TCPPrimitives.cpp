@@ -21,18 +21,18 @@
 static_assert(offsetof(TCPRecord, text) == 12 && offsetof(TCPLookupRecord, timer) == 12 && offsetof(TCPLookupRecord, port) == 36);
 static_assert(offsetof(ListenRecord, service) == 16 && offsetof(UDPOpenRecord, timer) == 20 && offsetof(UDPOpenRecord, local) == 32);
 static_assert(offsetof(TCPWaitRecord, wantsName) == 32 && offsetof(UDPMulticastRecord, group) == 80);
-static_assert(offsetof(UDPReadRecord, element) == 16 && offsetof(UDPWriteRecord, to) == 32 && offsetof(UDPWriteRecord, text) == 112);
+static_assert(offsetof(UDPReadRecord, clump) == 16 && offsetof(UDPWriteRecord, to) == 32 && offsetof(UDPWriteRecord, text) == 112);
 
 static std::string_view TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
 // -- Waiting clumps
 
-static void Wake(QElement** element) { EnQRunQ(std::exchange(*element, nullptr)); }
+static void Wake(QElement** clump) { EnQRunQ(std::exchange(*clump, nullptr)); }
 
 static MgErr Wake(WaitRecord* record, MgErr err)
 {
     record->err = err;
-    Wake(&record->element);
+    Wake(&record->clump);
     return err;
 }
 
@@ -40,19 +40,19 @@ static MgErr Wake(WaitRecord* record, MgErr err)
 static MgErr Finish(WaitRecord* record, MgErr err)
 {
     if (err != kInProgressErr)
-        record->element = nullptr;
+        record->clump = nullptr;
     return err;
 }
 
 // Around a call that may block the clump: the profiler leaves that time out. Nobody touches the record when it does.
-template <class Call> static MgErr Unprofiled(QElement* element, Call call)
+template <class Call> static MgErr Unprofiled(QElement* clump, Call call)
 {
     const bool isObserved = ExecObserverDispatcher::HasObservers();
     if (isObserved)
-        ExecObserverDispatcher::GetInstance()->SuspendProfiling(element);
+        ExecObserverDispatcher::GetInstance()->SuspendProfiling(clump);
     const MgErr err = call();
     if (isObserved && err != kInProgressErr)
-        ExecObserverDispatcher::GetInstance()->ResumeProfiling(element);
+        ExecObserverDispatcher::GetInstance()->ResumeProfiling(clump);
     return err;
 }
 
@@ -62,18 +62,18 @@ namespace {
 // goes on at once, and its record with it. So whatever is needed until the answer lies in here, and ends when that has come.
 class ServiceWait {
 public:
-    explicit ServiceWait(WaitRecord* record) : m_record(record), m_element(record->element) {}
+    explicit ServiceWait(WaitRecord* record) : m_record(record), m_clump(record->clump) {}
 
     // Else the clump is being stopped already, or there is no memory.
-    MgErr Begin() { return m_element ? SetElementCleanup(m_element, Stop, this) : kNoErr; }
+    MgErr Begin() { return m_clump ? SetElementCleanup(m_clump, Stop, this) : kNoErr; }
     bool IsWanted() const { return m_record; }
     static bool AskIfWanted(void* wait) { return static_cast<const ServiceWait*>(wait)->IsWanted(); }
     // The clump's, which waits until it is woken. Null: it has gone on. Once
     WaitRecord* TakeRecord()
     {
         WaitRecord* const record = m_record.exchange(nullptr);
-        if (record && m_element)
-            (void)SetElementCleanup(m_element, nullptr, nullptr);  // who is just stopping it has this object until then
+        if (record && m_clump)
+            (void)SetElementCleanup(m_clump, nullptr, nullptr);  // who is just stopping it has this object until then
         return record;
     }
 
@@ -81,15 +81,15 @@ private:
     static void Stop(void* stopped)
     {
         auto* const wait = static_cast<ServiceWait*>(stopped);
-        QElement* const element = wait->m_element;
+        QElement* const clump = wait->m_clump;
         WaitRecord* const record = wait->m_record.exchange(nullptr);  // from here on it may be gone
-        (void)SetElementCleanup(element, nullptr, nullptr);
+        (void)SetElementCleanup(clump, nullptr, nullptr);
         if (record)
             Wake(record, kStoppedErr);
     }
 
     std::atomic<WaitRecord*> m_record;
-    QElement* const m_element;
+    QElement* const m_clump;
 };
 
 }  // namespace
@@ -120,10 +120,10 @@ template <class Wait, class Ask> static MgErr AwaitService(std::unique_ptr<Wait>
 static void ActiveConnCleanup(void* conn) { NCClose(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
 static void CloseWithProgram(uint32_t conn) { RTSetCleanupProc(ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle); }
 
-static void CloseWithProgramOf(const QElement* element, uint32_t conn)
+static void CloseWithProgramOf(const QElement* clump, uint32_t conn)
 {
-    if (element)
-        RTSetCleanupProcForElement(element, ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle);
+    if (clump)
+        RTSetCleanupProcForElement(clump, ActiveConnCleanup, AsArgument(conn), kCleanupOnIdle);
 }
 
 // -- Streams
@@ -133,7 +133,7 @@ static void Opened(NCEvt* event, uint32_t conn)
     auto* record = reinterpret_cast<WaitRecord*>(event->refcon);
     record->conn = conn;
     if (!event->err)
-        CloseWithProgramOf(record->element, conn);
+        CloseWithProgramOf(record->clump, conn);
     Wake(record, event->err);
 }
 
@@ -158,7 +158,7 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPo
 
 MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t port, uint32_t* conn, LStrHandle address)
 {
-    const MgErr err = Unprofiled(record->element, [&] { return Open(record, timeoutMs, localPort, uint16_t(port), conn, address); });
+    const MgErr err = Unprofiled(record->clump, [&] { return Open(record, timeoutMs, localPort, uint16_t(port), conn, address); });
     if (!err)
         CloseWithProgram(record->conn = *conn);
     return Finish(record, err);
@@ -191,7 +191,7 @@ static void EndOpening(ServiceOpening* ended, MgErr err)
     if (opening->conn)
         *record->conn = opening->conn;
     if (!err)
-        CloseWithProgramOf(record->wait.element, opening->conn);
+        CloseWithProgramOf(record->wait.clump, opening->conn);
     Wake(&record->wait, err);
 }
 
@@ -264,7 +264,7 @@ MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* re
         return Finish(&record->wait, err);
     record->wait.conn = conn;
     int32_t count = size;
-    const MgErr err = Unprofiled(record->wait.element, [&] {
+    const MgErr err = Unprofiled(record->wait.clump, [&] {
         return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), uint32_t(mode));
     });
     if (err != kInProgressErr)
@@ -287,7 +287,7 @@ MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord
     const void* const from = withLength ? static_cast<const void*>(string) : string->str;
     *record->count = string->cnt + (withLength ? 4 : 0);
     record->wait.conn = conn;
-    return Finish(&record->wait, Unprofiled(record->wait.element, [&] {
+    return Finish(&record->wait, Unprofiled(record->wait.clump, [&] {
                       return NCWriteTimed(conn, from, record->count, timeoutMs, HasWritten, uint32_t(record));
                   }));
 }
@@ -389,7 +389,7 @@ MgErr TCPWaitListenCover(TCPWaitRecord* record)
 {
     NCAddr peer;
     uint32_t newConn;
-    const MgErr err = Unprofiled(record->wait.element, [&] {
+    const MgErr err = Unprofiled(record->wait.clump, [&] {
         return NCWaitOnListen(record->listener, record->timeoutMs ? *record->timeoutMs : -1, HasAccepted, uint32_t(record), &newConn, &peer);
     });
     if (err == kInProgressErr)
@@ -453,7 +453,7 @@ static void HasReceived(NCEvt* event, uint32_t)
 {
     auto* record = reinterpret_cast<UDPReadRecord*>(event->refcon);
     Received(record, event->err, event->peer.addr, event->peer.actCount);
-    Wake(&record->element);
+    Wake(&record->clump);
 }
 
 MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t timeoutMs)
@@ -467,7 +467,7 @@ MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t t
     }
     if (err == kInProgressErr)
         return err;
-    record->element = nullptr;
+    record->clump = nullptr;
     return Received(record, err, from, count);
 }
 

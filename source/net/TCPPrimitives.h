@@ -10,7 +10,7 @@
 #include "text/strings/LString.h"
 
 struct WaitRecord {
-    QElement* element;
+    QElement* clump;
     MgErr err;
     uint32_t conn;
 };
@@ -58,7 +58,7 @@ struct UDPReadRecord {
     uint32_t* ip;
     uint16_t* port;
     MgErr err;
-    QElement* element;
+    QElement* clump;
 };
 struct UDPWriteRecord {
     WaitRecord wait;

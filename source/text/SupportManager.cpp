@@ -129,10 +129,16 @@ int32_t GetFPConstantByIndex(double* value, int32_t index, int32_t numType)
     return 0;
 }
 
-void GetUserName(PStr name)
+std::string_view EnvironmentUser()
 {
     const char* user = std::getenv("USER");
     if (!user)
         user = std::getenv("LOGNAME");
-    CToPStr(user ? user : "", name);
+    return std::string_view(user ? user : "").substr(0, 255);
+}
+
+void GetUserName(PStr name)
+{
+    const std::string_view user = EnvironmentUser();
+    name[0] = uint8_t(user.copy(reinterpret_cast<char*>(name + 1), 255));
 }

@@ -3,7 +3,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"

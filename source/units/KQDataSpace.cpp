@@ -9,7 +9,7 @@
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
 #include "linker/close/CloseOperation.h"
-#include "linker/units/DSLinkObj.h"
+#include "links/units/DSLinkObj.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "units/clones/ClonePool.h"
 #include "units/Gexon.h"
@@ -48,14 +48,14 @@ static void InitPriority(DSHeader* header, int32_t priority)
 // It also closes a panel that only the caller asks for.
 static uint8_t PanelFlagsOf(const Gexon* unit)
 {
-    return uint8_t((unit->m_persistFlags1 & kKQProperty522 ? kPanelIsShown : 0) | (unit->m_persistFlags1 & kKQProperty523 ? kPanelOpens : 0) |
+    return uint8_t((unit->m_persistFlags1 & kKQShowsPanelWhenCalled ? kPanelIsShown : 0) | (unit->m_persistFlags1 & kKQClosesPanelAfterCall ? kPanelOpens : 0) |
                    (unit->m_persistFlags2 & kKQClearsIndicators ? kPanelIsCleared : 0));
 }
 
 void UpdatePanelFlags(Gexon* unit)
 {
     for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone) {
-        each->Header()->debugFlags[1] = PanelFlagsOf(unit);
+        each->Header()->panelFlags = PanelFlagsOf(unit);
         DSRecalcNeedsDebugCheck(each->Header());
     }
 }
@@ -63,10 +63,10 @@ void UpdatePanelFlags(Gexon* unit)
 // What every unit but the second data space of a proxy has of its own.
 static void InitPanelState(DSHeader* header, Gexon* unit)
 {
-    header->debugFlags[1] = PanelFlagsOf(unit);
+    header->panelFlags = PanelFlagsOf(unit);
     header->suspendOnCall = unit->m_persistFlags1 & kKQSuspendOnCall ? 1 : 0;
     header->fpHeapStatus = 0;
-    header->panelUpdateLatch = header->debugFlags[0] = unit->NeedsDSRecording();
+    header->panelUpdateLatch = header->wantsNewValues = unit->NeedsDSRecording();
 }
 
 static void InitLocks(DSHeader* header, Gexon* unit)

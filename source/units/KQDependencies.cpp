@@ -3,8 +3,8 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/units/KQLinkObj.h"
-#include "linker/units/KQToKQLinkRef.h"
+#include "links/units/KQLinkObj.h"
+#include "links/units/KQToKQLinkRef.h"
 #include "units/CallerCalleeIter.h"
 #include "units/KQImports.h"
 #include <deque>

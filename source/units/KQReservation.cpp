@@ -12,7 +12,7 @@
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/items/TypedefLinks.h"
+#include "links/items/TypedefLinks.h"
 #include "units/CallerCalleeIter.h"
 #include "units/clones/KQClones.h"
 #include "units/KQImports.h"
@@ -333,8 +333,8 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
     } aside;
     const UnitWait loopsGoOn;
     for (bool done = KQRunInvariantCode(dataSpace); !done; done = KQInvariantCodeDone(dataSpace)) {
-        const EContext* const context = GetCurrentECTX();
-        loopsGoOn.Pump(context ? GetPauseWord(context) : 0);
+        const EContext* const runner = GetCurrentECTX();
+        loopsGoOn.Pump(runner ? GetPauseWord(runner) : 0);
         RunOwnInsideOfWait();
         ThSleep(1);  // less urgent threads may have to run it
     }

@@ -9,8 +9,7 @@
 #include "files/resources/ResourceManager.h"
 #include "files/resources/ResourceNames.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/rename/RenameUnit.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/descriptors/StaticTD.h"
@@ -21,6 +20,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQFactory.h"
 #include "units/KQImports.h"
+#include "units/RenameUnit.h"
 #include "units/testset/TestSet.h"
 
 // -- Proxies

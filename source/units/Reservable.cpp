@@ -1,7 +1,7 @@
 // Which units can be reserved. While a unit runs by itself, nobody can call it: its callers are bad until it is idle again.
 #include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
-#include "linker/units/KQToKQLinkRef.h"
+#include "links/units/KQToKQLinkRef.h"
 #include "units/CallerCalleeIter.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"

@@ -38,14 +38,14 @@ void RunCounting(LoadedCode& code)
 {
     CountingData data{};
     int32_t slice = 5;
-    QElement element{};
+    QElement clump{};
     DSHeader* dataSpace = reinterpret_cast<DSHeader*>(&data);
 
-    void* next = EnterClumpCode(code.Routine("FirstStep"), dataSpace, &slice, &element, 40);
+    void* next = EnterClumpCode(code.Routine("FirstStep"), dataSpace, &slice, &clump, 40);
     EXPECT_EQ(data.total, 41 + 7 + 1);
     ASSERT_NE(next, nullptr);
 
-    next = EnterClumpCode(next, dataSpace, &slice, &element, 0);
+    next = EnterClumpCode(next, dataSpace, &slice, &clump, 0);
     EXPECT_EQ(next, nullptr);
     EXPECT_EQ(data.total, 49 + 200 + 5);
     EXPECT_STREQ(data.text, "seven77");
@@ -74,8 +74,8 @@ TEST_F(ClumpCode, SkidoodleEndsTheClumpWithTheProceduresResult)
     Procedure procedures[] = {[](void* dataSpace, unsigned argument) -> void* { return static_cast<char*>(dataSpace) + argument; }};
     Procedure* dataSpace = procedures;
     int32_t slice = 1;
-    QElement element{};
-    void* result = EnterClumpCode(code.Routine("EndsBySkidoodle"), reinterpret_cast<DSHeader*>(&dataSpace), &slice, &element, 6);
+    QElement clump{};
+    void* result = EnterClumpCode(code.Routine("EndsBySkidoodle"), reinterpret_cast<DSHeader*>(&dataSpace), &slice, &clump, 6);
     EXPECT_EQ(result, reinterpret_cast<char*>(&dataSpace) + 7);
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 #include "core/memory/AutoDeletor.h"
 #include "host/connection/RTEstablish.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "net/JQSocket.h"
 #include "panels/units/KQImageRecord.h"
 #include "text/streams/OutputBuf.h"

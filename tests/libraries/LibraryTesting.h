@@ -6,7 +6,7 @@
 #include "libraries/LibraryDocItems.h"
 #include "libraries/LibraryLoader.h"
 #include "libraries/project/ProjectTesting.h"
-#include "linker/items/LinkBlock.h"
+#include "links/items/LinkBlock.h"
 #include "support/TempRoot.h"
 #include <fstream>
 

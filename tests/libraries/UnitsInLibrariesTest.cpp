@@ -1,6 +1,6 @@
 // Units that belong to a library: their files name it, they follow it, and it says who may use them.
 #include "libraries/LibraryTesting.h"
-#include "linker/rename/RenameUnit.h"
+#include "units/RenameUnit.h"
 #include <algorithm>
 #include <random>
 

@@ -48,10 +48,10 @@ protected:
     QElement* NewClump() { return &m_space.clumps[m_next++]; }
     template <class Begin> MgErr Do(WaitRecord* record, Begin begin)
     {
-        QElement* const clump = record->element = NewClump();
+        QElement* const clump = record->clump = NewClump();
         const MgErr err = begin();
         if (err != kInProgressErr) {
-            EXPECT_EQ(record->element, nullptr);
+            EXPECT_EQ(record->clump, nullptr);
             return err;
         }
         WaitUntilWoken(clump);
@@ -109,7 +109,7 @@ TEST_F(PrimitivesTest, ProgramsTalkOverTCP)
     wait.port = &peerPort;
     wait.address = &peer.handle;
     wait.listener = m_listener;
-    QElement* const waiting = wait.wait.element = NewClump();
+    QElement* const waiting = wait.wait.clump = NewClump();
     ASSERT_EQ(TCPWaitListenCover(&wait), kInProgressErr);
     ASSERT_EQ(Open(&client), kNoErr);
     WaitUntilWoken(waiting);
@@ -151,7 +151,7 @@ TEST_F(PrimitivesTest, ConnectionsComeWhileTheirProgramIsStopped)
     const Text host("127.0.0.1");
     for (int32_t i = 0; i < 8; i++) {
         WaitRecord record{NewClump(), kNoErr, 0};
-        QElement* const clump = record.element;
+        QElement* const clump = record.clump;
         uint32_t conn = 0;
         {
             const ThMutexHolder reset(m_unit.dataSpace->Header()->entry.rights);
@@ -198,7 +198,7 @@ TEST_F(PrimitivesTest, ProgramsSendDatagrams)
     uint32_t ip = 0;
     uint16_t port = 0;
     read = {&text.handle, &ip, &port, kNoErr, NewClump()};
-    QElement* const waiting = read.element;
+    QElement* const waiting = read.clump;
     if (UDPReadCover(&read, b, 100, -1) == kInProgressErr)
         WaitUntilWoken(waiting);
     EXPECT_EQ(read.err, kNoErr);

@@ -5,10 +5,10 @@
 struct ReadyElements {
     ReadyElements()
     {
-        context.system = &system;
-        for (QElement* element : {&a, &b, &c}) {
-            element->dataSpace = &header;
-            element->context = &context;
+        runner.system = &system;
+        for (QElement* clump : {&a, &b, &c}) {
+            clump->dataSpace = &header;
+            clump->runner = &runner;
         }
     }
     ReadyElements(const ReadyElements&) = delete;
@@ -16,6 +16,6 @@ struct ReadyElements {
 
     DSHeader header{};
     PrEQ system;
-    EContext context;
+    EContext runner;
     QElement a{}, b{}, c{};
 };

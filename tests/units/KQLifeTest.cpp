@@ -211,13 +211,13 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
     EXPECT_EQ(unit->m_dstm->GetSize(), 1u);
     EXPECT_EQ(unit->m_dstm->GetDSSize(), 516);
     DataSpace* const first = unit->m_execution.dataBlock;
-    unit->m_persistFlags1 |= kKQProperty522 | kKQProperty523;
+    unit->m_persistFlags1 |= kKQShowsPanelWhenCalled | kKQClosesPanelAfterCall;
     InitDataSpace(first, 0);
     DSHeader* const header = first->Header();
-    EXPECT_EQ(header->debugFlags[1], kPanelIsShown | kPanelOpens);
-    unit->m_persistFlags1 &= ~kKQProperty522;
+    EXPECT_EQ(header->panelFlags, kPanelIsShown | kPanelOpens);
+    unit->m_persistFlags1 &= ~kKQShowsPanelWhenCalled;
     UpdatePanelFlags(unit);
-    EXPECT_EQ(header->debugFlags[1], kPanelOpens);
+    EXPECT_EQ(header->panelFlags, kPanelOpens);
     EXPECT_EQ(header->unit, unit);
     EXPECT_EQ(header->owner, first);
     EXPECT_NE(header->entry.rights, nullptr);

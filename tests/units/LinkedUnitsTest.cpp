@@ -10,10 +10,9 @@
 #include "components/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LinkerInterface.h"
-#include "linker/units/KQLinkObj.h"
-#include "linker/units/KQLinkerCallbacks.h"
-#include "linker/units/KQToKQLinkRef.h"
-#include "linker/rename/RenameUnit.h"
+#include "links/units/KQLinkerCallbacks.h"
+#include "links/units/KQLinkObj.h"
+#include "links/units/KQToKQLinkRef.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JqVariantInterface.h"
@@ -30,6 +29,7 @@
 #include "units/KQFactory.h"
 #include "units/KQHealth.h"
 #include "units/NewUnits.h"
+#include "units/RenameUnit.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 #include "units/testset/TreeMarks.h"
@@ -368,13 +368,13 @@ TEST_F(LinkedUnits, GrowsNoPoolForCallsThatAreTooDeep)
         calls[i].dataSpace = &spaces[i];
         spaces[i].entry.caller = i + 1 < spaces.size() ? &calls[i + 1] : nullptr;
     }
-    EContext context;
-    ThThreadSetUserData(ThThreadGetCurrent(), &context, kEContextTag);
+    EContext runner;
+    ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
     m_lines.Take();
-    context.running = &calls[0];  // 15002 callers
+    runner.running = &calls[0];  // 15002 callers
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_EQ(m_lines.Take().size(), 0u);
-    context.running = &calls[1];
+    runner.running = &calls[1];
     EXPECT_EQ(pool.GetElt(), nullptr);
     EXPECT_GT(m_lines.Take().size(), 0u);
     ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0);

@@ -40,9 +40,9 @@ void JQMainInterface::KillTimer(int32_t id) { (void)WKillTimer(wAPPWIND, id); }
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
 uint32_t JQMainInterface::WLoopMask(int32_t loopKind) { return ::WLoopMask(loopKind); }
 
-int32_t JQMainInterface::UIThreadExecutionStatus(EContext* context)
+int32_t JQMainInterface::UIThreadExecutionStatus(EContext* runner)
 {
-    const QElement* const running = context ? context->running.Get() : nullptr;
+    const QElement* const running = runner ? runner->running.Get() : nullptr;
     const JQContext* const unitContext = running && running->dataSpace ? DSGetKQContext(running->dataSpace) : nullptr;
     return (unitContext && unitContext->IsRemoteExecution()) || GetAppState()->SystemStateActive() ||
            Component<IAppServerExec>::Get().AppServerActive() || Component<IRTProtocol>::Get().RecentProtocolActivity();

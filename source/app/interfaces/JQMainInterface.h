@@ -17,7 +17,7 @@ public:
     bool IsAppExiting() override;
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
     uint32_t WLoopMask(int32_t loopKind) override;
-    int32_t UIThreadExecutionStatus(EContext* context) override;
+    int32_t UIThreadExecutionStatus(EContext* runner) override;
     std::string CfgToken(int32_t number) { return ::CfgToken(number); }
     void* GetJQInternalStructRect() override;
     void RecordStatusPStr(ConstPStr line) override;

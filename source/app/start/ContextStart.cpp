@@ -9,9 +9,9 @@
 #include "libraries/LibraryComponent.h"
 #include "libraries/LibraryRefs.h"
 #include "linker/graph/LinkerInterface.h"
-#include "linker/items/ItemKinds.h"
-#include "linker/saved/StandardKinds.h"
-#include "linker/units/KQLinkerCallbacks.h"
+#include "links/items/ItemKinds.h"
+#include "links/StandardKinds.h"
+#include "links/units/KQLinkerCallbacks.h"
 #include "variables/links/VariableRecords.h"
 
 MgErr ReadAppFacts()

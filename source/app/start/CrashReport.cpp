@@ -5,23 +5,23 @@
 #include "units/Gexon.h"
 #include <cstdio>
 
-static int32_t ClumpNumber(const QElement* element)  // from 1, as its description lists them; 0: it is none
+static int32_t ClumpNumber(const QElement* clump)  // from 1, as its description lists them; 0: it is none
 {
-    const DSHeader* const header = element->dataSpace;
-    const uint32_t place = uint32_t(element - header->clumps);
-    return element >= header->clumps && place < header->clumpCount ? int32_t(place) + 1 : 0;
+    const DSHeader* const header = clump->dataSpace;
+    const uint32_t place = uint32_t(clump - header->clumps);
+    return clump >= header->clumps && place < header->clumpCount ? int32_t(place) + 1 : 0;
 }
 
 void DescribeCrash()
 {
-    const QElement* const element = GetCurrentQElement();
-    const Gexon* const unit = element ? element->dataSpace->unit : nullptr;
+    const QElement* const clump = GetCurrentQElement();
+    const Gexon* const unit = clump ? clump->dataSpace->unit : nullptr;
     if (!unit)
         return WriteToConsole("The engine crashed outside of program units.\n");
     // One line at once: other threads write, too.
     char line[320];
-    const int32_t clump = ClumpNumber(element);
-    const int length = clump ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d\n", unit->m_identity.FileName().c_str(), int(clump))
+    const int32_t number = ClumpNumber(clump);
+    const int length = number ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d\n", unit->m_identity.FileName().c_str(), int(number))
                              : std::snprintf(line, sizeof line, "The engine crashed in %.255s\n", unit->m_identity.FileName().c_str());
     WriteToConsole({line, size_t(length)});
 }

@@ -79,11 +79,11 @@
 #include "components/LaterWork.h"
 #include "headless/Unattended.h"
 #include "host/connection/RTProtocol.h"
-#include "instruments/MachineAliases.h"
 #include "instruments/TargetTagService.h"
 #include "loading/InstanceLoading.h"
 #include "loading/PathRedirection.h"
 #include "loading/containers/ArchiveComponent.h"
+#include "net/MachineAliases.h"
 #include "server/AccessSettings.h"
 #include "net/AccessLists.h"
 #include "net/MainWait.h"
@@ -118,7 +118,7 @@
 #include "variables/feeds/UserSessions.h"
 #include <algorithm>
 
-static MgErr GetSetting(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
+static MgErr GetDefault(uint32_t type, ConstPStr name, void* value) { return CfgGetDefault(type, name, value); }
 
 static std::string StartupAppSetting()
 {
@@ -133,8 +133,8 @@ static std::string StartupAppSetting()
 // What lower folders need of higher ones.
 static MgErr HandOver()
 {
-    gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetSetting};
-    gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetSetting};
+    gTimerImports = {GetHardWaitVeryHigh, GetHardWaitTimeCritical, GetDefault};
+    gSupportImports = {FEmptyPath, FNotAPath, FDestroyPath, GetDefault};
     gStartupAppSetting = StartupAppSetting;
     SetMayUnloadProc([] { return !GetSetting("inhibitDLLUnload"); });
     Component<IJQMain>::Provide(GetJQMainInterface());

@@ -7,7 +7,7 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "loading/KQLoad.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/ArchiveFiles.h"

@@ -84,8 +84,8 @@ private:
 // the other.
 static bool ResetCallingUnit()
 {
-    const EContext* const context = GetCurrentECTX();
-    const QElement* const call = context ? context->synchronous : nullptr;
+    const EContext* const runner = GetCurrentECTX();
+    const QElement* const call = runner ? runner->synchronous : nullptr;
     DataSpace* const awaited[] = {call ? call->dataSpace->owner : nullptr, GetAwaitedInvariantDataSpace()};
     for (DataSpace* const dataSpace : awaited)
         if (dataSpace)

@@ -9,7 +9,7 @@
 #include "core/memory/MemoryWatch.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "linker/units/CallCycles.h"
+#include "links/units/CallCycles.h"
 #include "loading/LoadSteps.h"
 #include "types/core/descriptors/TDCompare.h"
 

@@ -4,7 +4,7 @@
 #include "classes/api/UDClassAPILinkObj.h"
 #include "linker/saved/LinkRefKinds.h"
 #include "linker/saved/SaveInfo.h"
-#include "linker/units/KQToKQBaseLinkRef.h"
+#include "links/units/KQToKQBaseLinkRef.h"
 
 struct UDClassAPILinkCache {
     enum LinkState : uint8_t { kLinkNeverWasSet = 0, kLinkIsInternal = 1, kLinkIsExternal = 2 };  // from a member of the class

@@ -11,7 +11,7 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "linker/units/KQToKQBaseLinkRef.h"
+#include "links/units/KQToKQBaseLinkRef.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "units/KQHealth.h"

@@ -9,7 +9,7 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "libraries/LibraryRefs.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
 #include <algorithm>
 

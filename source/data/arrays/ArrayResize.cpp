@@ -2,12 +2,12 @@
 #include "core/DebugStream.h"
 #include "core/memory/HandleData.h"
 #include "core/memory/MemoryManager.h"
-#include "data/arrays/OwnedArray.h"
 #include "data/interfaces/ArrayObjects.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/core/TDHooks.h"
 #include "types/core/descriptors/ReleaseData.h"
 #include "types/kinds/containers/ArrayData.h"
+#include "types/kinds/containers/OwnedArray.h"
 #include <algorithm>
 #include <cstring>
 

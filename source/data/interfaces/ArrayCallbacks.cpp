@@ -3,11 +3,11 @@
 #include "core/memory/CountedPtr.h"
 #include "core/memory/MemoryManager.h"
 #include "data/arrays/ArrayEdit.h"
-#include "data/arrays/OwnedArray.h"
 #include "data/interfaces/ArrayObjects.h"
 #include "data/interfaces/DataObject.h"
 #include "data/interfaces/TypeObjects.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/containers/OwnedArray.h"
 #include "types/kinds/containers/TDArray.h"
 #include <algorithm>
 

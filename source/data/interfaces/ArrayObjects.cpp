@@ -2,10 +2,10 @@
 #include "core/JQExcept.h"
 #include "core/memory/CountedPtr.h"
 #include "core/memory/MemoryManager.h"
-#include "data/arrays/OwnedArray.h"
 #include "data/interfaces/DataObject.h"
 #include "data/interfaces/TypeObjects.h"
 #include "types/kinds/containers/ArrayBlock.h"
+#include "types/kinds/containers/OwnedArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include <algorithm>
 

@@ -5,8 +5,7 @@
 // Release ends an object. All operations but QueryInterface answer an MgErr unless a line says otherwise, and none throws.
 // Counts change atomically; whoever shares the data behind an object has to take turns.
 #pragma once
-#include "core/ResultCodes.h"
-#include "core/Types.h"
+#include "types/kinds/containers/JQDataInterfaceBase.h"
 
 class TDR;
 class IJQTypeDescriptor;
@@ -126,15 +125,6 @@ using cmplxExt = cmplx128;  // in memory, extended numbers are doubles
 JQ_NUMERIC_KINDS(JQ_DECLARE_NUMBER)
 #undef JQ_DECLARE_NUMBER
 
-// The engine's side of every data object. QueryInterface gives it without a reference.
-class JQDataInterfaceBase {
-public:
-    virtual ~JQDataInterfaceBase() = default;
-    // Where the datum is: for a string or an array the slot of the handle. Release: the datum is the caller's from now on.
-    virtual void* GetInternalDataPtr(bool release) = 0;
-    virtual MgErr SetInternalDataPtr(void* datum) = 0;  // kArgErr: the object has its datum inside
-};
-
 // Types. Comparisons give 0 for the same type, else bits of TDCompare.h.
 
 class IJQTypeDescriptor : public IUnknown {
@@ -200,10 +190,8 @@ protected:
     ~IJQStringTypeDescriptor() = default;
 };
 
-// Identifiers. Those of classes tell the engine's own objects: whoever answers IID_CJQArray has a whole array, whose
-// handle GetInternalDataPtr finds.
+// Identifiers. Those of classes tell the engine's own objects.
 inline constexpr _GUID IID_IJQData = GuidOf("4A4264A2-D5D8-468D-9675-6F1DF777B295");
-inline constexpr _GUID IID_JQDataInterfaceBase = GuidOf("AFB37F5C-8BFC-468D-B5A9-0D39BC54C55D");
 inline constexpr _GUID IID_IJQArray = GuidOf("5B5E5197-5580-431A-AD73-9AB7261D394D");
 inline constexpr _GUID IID_IJQCluster = GuidOf("5377527D-A5AA-4819-8933-ADBF444E9FF4");
 inline constexpr _GUID IID_IJQString = GuidOf("C021AE89-68D7-47E9-9ED7-69D9501C4F24");
@@ -214,7 +202,6 @@ inline constexpr _GUID IID_IJQBooleanTypeDescriptor = GuidOf("234324FE-6E30-4CCA
 inline constexpr _GUID IID_IJQClusterTypeDescriptor = GuidOf("FC873D27-AD8E-45DA-BD26-E3F42C3D8157");
 inline constexpr _GUID IID_IJQNumericTypeDescriptor = GuidOf("DA09AD59-F1B8-46B3-ABA0-4B48C98A8AFB");
 inline constexpr _GUID IID_IJQStringTypeDescriptor = GuidOf("7B4EF86E-E843-41F4-A4D8-88A2F2372365");
-inline constexpr _GUID IID_CJQArray = GuidOf("695045C7-306F-4788-96D7-74B8E329FE12");
 inline constexpr _GUID IID_CJQSubArray = GuidOf("A952AC0B-DF6C-4657-8D29-0D57BED60B82");
 inline constexpr _GUID IID_CJQCluster = GuidOf("86456128-5D6D-4747-9821-F45DD0025E46");
 inline constexpr _GUID IID_CJQBoolean = GuidOf("7AB091D1-4154-48E2-BF98-55CC20335184");
@@ -236,11 +223,3 @@ enum DataObjectMode : int32_t {
 
 // The type behind a type object. kFailureErr: none, or an object from outside.
 [[nodiscard]] MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type);
-// Asks an object for an interface, whose reference is the caller's.
-template <class T> [[nodiscard]] MgErr QueryInterfaceAsMgErr(IUnknown* object, const _GUID& id, T** found)
-{
-    void* answer = nullptr;
-    const MgErr err = HResultToMgErr(object->QueryInterface(id, &answer));
-    *found = err ? nullptr : static_cast<T*>(answer);
-    return err || answer ? err : kFailureErr;
-}

@@ -148,15 +148,15 @@ void EndProfiledRun(const QElement* caller, DSHeader* header)
 
 // -- Global variables
 
-void ProfStartGlobalAccess(QElement* element, GlobProfRec* record)
+void ProfStartGlobalAccess(QElement* clump, GlobProfRec* record)
 {
-    if (ElementClock* const clock = ClockOf(element))
+    if (ElementClock* const clock = ClockOf(clump))
         StopKQClock(clock, record ? &record->start : &clock->globalStart);
 }
 
-void ProfStopGlobalAccess(QElement* element, GlobProfRec* record)
+void ProfStopGlobalAccess(QElement* clump, GlobProfRec* record)
 {
-    ElementClock* const clock = ClockOf(element);
+    ElementClock* const clock = ClockOf(clump);
     if (!clock)
         return;
     _HRTime now;

@@ -26,6 +26,6 @@ public:
 
 // From the threads that run the units.
 void EndProfiledRun(const QElement* caller, DSHeader* header);  // takes the profile lock
-void ProfStartGlobalAccess(QElement* element, GlobProfRec* record);  // the record may be null; so below
-void ProfStopGlobalAccess(QElement* element, GlobProfRec* record);
+void ProfStartGlobalAccess(QElement* clump, GlobProfRec* record);  // the record may be null; so below
+void ProfStopGlobalAccess(QElement* clump, GlobProfRec* record);
 void UpdateGlobalAccessMemory(const void* data, const TDR& type, GlobProfRec* record);

@@ -59,180 +59,180 @@ MgErr TraceObserver::DetachThingFromExec(TracingThing thing)
 
 static constexpr uint32_t kProfiles = 1, kTraces = 2;
 
-static bool Profiles(const EContext* context) { return context && context->profiling & kProfiles; }
-static bool Traces(const EContext* context) { return context && context->profiling & kTraces; }
+static bool Profiles(const EContext* runner) { return runner && runner->profiling & kProfiles; }
+static bool Traces(const EContext* runner) { return runner && runner->profiling & kTraces; }
 
 // When the thread let go of a clump. The next one that it runs begins there, which spares a reading of the clock, unless the thread
 // does something else before.
 static thread_local _HRTime tLetGo;
 
 // The last context that leaves lets the records go.
-[[gnu::noinline, gnu::cold]] static void EndProfiling(EContext* context)
+[[gnu::noinline, gnu::cold]] static void EndProfiling(EContext* runner)
 {
-    context->profiling = context->profiling & ~kProfiles;
+    runner->profiling = runner->profiling & ~kProfiles;
     PostProfileUpdate();
 }
 
-static void LeaveProfiler(EContext* context)
+static void LeaveProfiler(EContext* runner)
 {
-    if (Profiles(context) && !IsKQProfilingMode1())
-        EndProfiling(context);
+    if (Profiles(runner) && !IsKQProfilingMode1())
+        EndProfiling(runner);
 }
 
 // The records may go once the profiler is off and no context says that it uses them. So a context says it first, and then looks again:
 // one of both sees the other (AnyEContextObserved has the other fence).
-static void JoinProfiler(EContext* context)
+static void JoinProfiler(EContext* runner)
 {
-    if (Profiles(context) || !IsKQProfilingMode1())
+    if (Profiles(runner) || !IsKQProfilingMode1())
         return;
-    context->profiling = context->profiling | kProfiles;
+    runner->profiling = runner->profiling | kProfiles;
     std::atomic_thread_fence(std::memory_order_seq_cst);
     if (!IsKQProfilingMode1())
-        EndProfiling(context);
+        EndProfiling(runner);
 }
 
-void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* context, QElement*)
+void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement*)
 {
     if (extent != kBeforeClump && extent != kAfterExit) {
         DBG_REPORT(kDWarn, "SyncronizeState should be passed a SyncronizeExtent!");
         return;
     }
-    LeaveProfiler(context);
+    LeaveProfiler(runner);
     if (extent == kAfterExit)
         tLetGo = {};
     if (extent != kBeforeClump)
         return;
-    JoinProfiler(context);
-    context->profiling = (context->profiling & ~kTraces) | (gKQTracingEnabled ? kTraces : 0);
+    JoinProfiler(runner);
+    runner->profiling = (runner->profiling & ~kTraces) | (gKQTracingEnabled ? kTraces : 0);
 }
 
-void TraceObserver::TurnOffProfiling(EContext* context)
+void TraceObserver::TurnOffProfiling(EContext* runner)
 {
     tLetGo = {};
-    if (!Profiles(context))
+    if (!Profiles(runner))
         return;
-    context->profiling = context->profiling & ~kProfiles;
+    runner->profiling = runner->profiling & ~kProfiles;
     if (IsKQProfilingOff())
         PostProfileUpdate();
 }
 
 // -- Clumps
 
-static bool GoesFromClumpToClump(const EContext* context) { return !context->OnUISystem() && !context->synchronous; }
+static bool GoesFromClumpToClump(const EContext* runner) { return !runner->OnUISystem() && !runner->synchronous; }
 
-static void StopClock(const EContext* context, const QElement* element)
+static void StopClock(const EContext* runner, const QElement* clump)
 {
-    StopKQClock(ClockOf(element), GoesFromClumpToClump(context) ? &tLetGo : nullptr);
+    StopKQClock(ClockOf(clump), GoesFromClumpToClump(runner) ? &tLetGo : nullptr);
 }
 
-static void StartClock(const QElement* element)
+static void StartClock(const QElement* clump)
 {
     const _HRTime letGo = std::exchange(tLetGo, {});
-    ElementClock* const clock = ClockOf(element);
-    if (clock && element->index >= kQECallee)  // those before it prepare the run
-        ProfileKQBegin(element->dataSpace);
+    ElementClock* const clock = ClockOf(clump);
+    if (clock && clump->index >= kQECallee)  // those before it prepare the run
+        ProfileKQBegin(clump->dataSpace);
     if (clock && letGo.seconds)
         clock->start = letGo;
     else if (clock)
         StopKQClock(nullptr, &clock->start);
 }
 
-void TraceObserver::SuspendExecution(QElement* element) { SuspendExecution(element->context, element); }
-void TraceObserver::ResumeExecution(QElement* element) { ResumeExecution(element->context, element); }
+void TraceObserver::SuspendExecution(QElement* clump) { SuspendExecution(clump->runner, clump); }
+void TraceObserver::ResumeExecution(QElement* clump) { ResumeExecution(clump->runner, clump); }
 
-void TraceObserver::SuspendExecution(EContext* context, QElement* element)
+void TraceObserver::SuspendExecution(EContext* runner, QElement* clump)
 {
-    if (Traces(context))
-        TraceSuspension(element);
+    if (Traces(runner))
+        TraceSuspension(clump);
     tLetGo = {};
-    if (Profiles(context))
-        SwitchKQClock(element, nullptr);
+    if (Profiles(runner))
+        SwitchKQClock(clump, nullptr);
 }
 
-void TraceObserver::SuspendExecutionAndSync(EContext* context, QElement* element)
+void TraceObserver::SuspendExecutionAndSync(EContext* runner, QElement* clump)
 {
-    if (Traces(context))
-        TraceSuspension(element);
-    if (Profiles(context))
-        StopClock(context, element);
-    LeaveProfiler(context);
+    if (Traces(runner))
+        TraceSuspension(clump);
+    if (Profiles(runner))
+        StopClock(runner, clump);
+    LeaveProfiler(runner);
 }
 
-void TraceObserver::ResumeExecution(EContext* context, QElement* element)
+void TraceObserver::ResumeExecution(EContext* runner, QElement* clump)
 {
-    if (Profiles(context))
-        StartClock(element);
-    if (Traces(context))
-        TraceResumption(element);
+    if (Profiles(runner))
+        StartClock(clump);
+    if (Traces(runner))
+        TraceResumption(clump);
 }
 
-void TraceObserver::SuspendProfiling(QElement* element) { SuspendExecution(element); }
-void TraceObserver::ResumeProfiling(QElement* element) { ResumeExecution(element); }
+void TraceObserver::SuspendProfiling(QElement* clump) { SuspendExecution(clump); }
+void TraceObserver::ResumeProfiling(QElement* clump) { ResumeExecution(clump); }
 
 // -- Calls
 
-void TraceObserver::SubKQEntrance(EContext* context, QElement* caller, QElement* callee, int32_t)
+void TraceObserver::SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t)
 {
-    if (Profiles(context)) {
-        StopClock(context, caller);
+    if (Profiles(runner)) {
+        StopClock(runner, caller);
         if (IsKQProfilingMode1())
             StartClock(callee);
     }
-    LeaveProfiler(context);
-    if (Traces(context)) {
+    LeaveProfiler(runner);
+    if (Traces(runner)) {
         TraceSuspension(caller);
         TraceResumption(callee);
     }
 }
 
 // The caller goes on here, or the next one has the unit.
-void TraceObserver::SubKQEntranceFromExit(EContext* context, KQEntryRec* entry, QElement*, QElement* caller, QElement* running)
+void TraceObserver::SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement*, QElement* caller, QElement* running)
 {
-    LeaveProfiler(context);
+    LeaveProfiler(runner);
     if (running && running == caller)
-        ResumeExecution(context, running);
+        ResumeExecution(runner, running);
     else if (!running && entry->caller)
-        ResumeExecution(context, &entry->callee);
+        ResumeExecution(runner, &entry->callee);
 }
 
 // Its own element, or the clump that was the last one.
-static const QElement* WhoEndsRun(const EContext* context, const QElement* callee)
+static const QElement* WhoEndsRun(const EContext* runner, const QElement* callee)
 {
     const ElementClock* const clock = ClockOf(callee);
-    const QElement* const running = context->running;
+    const QElement* const running = runner->running;
     return running && running->dataSpace == callee->dataSpace && !(clock && clock->IsRunning()) ? running : callee;
 }
 
-void TraceObserver::KQExit(EContext* context, QElement* caller, KQEntryRec* entry, DSHeader* header)
+void TraceObserver::KQExit(EContext* runner, QElement* caller, KQEntryRec* entry, DSHeader* header)
 {
-    if (Profiles(context)) {
-        StopClock(context, WhoEndsRun(context, &entry->callee));
+    if (Profiles(runner)) {
+        StopClock(runner, WhoEndsRun(runner, &entry->callee));
         EndProfiledRun(caller, header);
     }
-    LeaveProfiler(context);
-    if (Traces(context))
+    LeaveProfiler(runner);
+    if (Traces(runner))
         TraceExit(&entry->callee);
 }
 
 // -- Global variables
 
-void TraceObserver::StartGlobalAccess(QElement* element, GlobProfRec* record)
+void TraceObserver::StartGlobalAccess(QElement* clump, GlobProfRec* record)
 {
-    if (element && Profiles(element->context))
-        ProfStartGlobalAccess(element, record);
+    if (clump && Profiles(clump->runner))
+        ProfStartGlobalAccess(clump, record);
 }
 
-void TraceObserver::StopGlobalAccess(QElement* element, GlobProfRec* record)
+void TraceObserver::StopGlobalAccess(QElement* clump, GlobProfRec* record)
 {
-    if (element && Profiles(element->context))
-        ProfStopGlobalAccess(element, record);
+    if (clump && Profiles(clump->runner))
+        ProfStopGlobalAccess(clump, record);
 }
 
-void TraceObserver::StartGlobalAccessWithData(QElement* element, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry)
+void TraceObserver::StartGlobalAccessWithData(QElement* clump, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry)
 {
-    if (!element || !Profiles(element->context))
+    if (!clump || !Profiles(clump->runner))
         return;
-    StartGlobalAccess(element, record);
+    StartGlobalAccess(clump, record);
     if (record && entry)
         UpdateGlobalAccessMemory(data, DCOValueType(header, entry), record);
 }

@@ -14,23 +14,23 @@ public:
     MgErr DetachThingFromExec(TracingThing thing);  // kArgErr: it isn't attached
     bool IsAttached(TracingThing thing) const { return m_isAttached[thing]; }
 
-    void SubKQEntrance(EContext* context, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* context, KQEntryRec* entry, QElement* a, QElement* caller, QElement* running) override;
-    void SuspendExecution(QElement* element) override;
-    void SuspendExecution(EContext* context, QElement* element) override;
-    void SuspendExecutionAndSync(EContext* context, QElement* element) override;
-    void ResumeExecution(QElement* element) override;
-    void ResumeExecution(EContext* context, QElement* element) override;
-    void KQExit(EContext* context, QElement* caller, KQEntryRec* entry, DSHeader* header) override;
-    void SyncronizeState(SyncronizeExtent extent, EContext* context, QElement* element) override;
+    void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement* a, QElement* caller, QElement* running) override;
+    void SuspendExecution(QElement* clump) override;
+    void SuspendExecution(EContext* runner, QElement* clump) override;
+    void SuspendExecutionAndSync(EContext* runner, QElement* clump) override;
+    void ResumeExecution(QElement* clump) override;
+    void ResumeExecution(EContext* runner, QElement* clump) override;
+    void KQExit(EContext* runner, QElement* caller, KQEntryRec* entry, DSHeader* header) override;
+    void SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump) override;
     void NormalKQInit(DSHeader* header) override;
     void NormalKQDispose(DSHeader* header) override;
-    void StartGlobalAccess(QElement* element, GlobProfRec* record) override;
-    void StopGlobalAccess(QElement* element, GlobProfRec* record) override;
-    void StartGlobalAccessWithData(QElement* element, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry) override;
-    void TurnOffProfiling(EContext* context) override;
-    void SuspendProfiling(QElement* element) override;
-    void ResumeProfiling(QElement* element) override;
+    void StartGlobalAccess(QElement* clump, GlobProfRec* record) override;
+    void StopGlobalAccess(QElement* clump, GlobProfRec* record) override;
+    void StartGlobalAccessWithData(QElement* clump, GlobProfRec* record, DSHeader* header, const uint8_t* data, FPDCOInfoTableEntry* entry) override;
+    void TurnOffProfiling(EContext* runner) override;
+    void SuspendProfiling(QElement* clump) override;
+    void ResumeProfiling(QElement* clump) override;
 
     void EnqueuedElement(QElement*) override {}
     void SuspendElement(int32_t) override {}

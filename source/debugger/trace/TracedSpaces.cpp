@@ -180,26 +180,26 @@ static int32_t CountDown(DSHeader* header)
     return now > 0 ? now - 1 : 0;
 }
 
-static bool IsTraced(const QElement* element) { return gLogKQEvents && element && element->dataSpace && NumberOf(element->dataSpace) >= kFirstNumber; }
+static bool IsTraced(const QElement* clump) { return gLogKQEvents && clump && clump->dataSpace && NumberOf(clump->dataSpace) >= kFirstNumber; }
 
-static void Log(uint32_t unitEvent, uint32_t clumpEvent, bool isUnit, const QElement* element)
+static void Log(uint32_t unitEvent, uint32_t clumpEvent, bool isUnit, const QElement* clump)
 {
     if (isUnit)
-        EventLoggingLogUserEvent(unitEvent, 1, NumberOf(element->dataSpace));
+        EventLoggingLogUserEvent(unitEvent, 1, NumberOf(clump->dataSpace));
     else
-        EventLoggingLogUserEvent(clumpEvent, 2, NumberOf(element->dataSpace), element->index);
+        EventLoggingLogUserEvent(clumpEvent, 2, NumberOf(clump->dataSpace), clump->index);
 }
 
-void TraceSuspension(const QElement* element)
+void TraceSuspension(const QElement* clump)
 {
-    if (IsTraced(element))
-        Log(kUnitSuspended, kClumpSuspended, CountDown(element->dataSpace) == 0, element);
+    if (IsTraced(clump))
+        Log(kUnitSuspended, kClumpSuspended, CountDown(clump->dataSpace) == 0, clump);
 }
 
-void TraceResumption(const QElement* element)
+void TraceResumption(const QElement* clump)
 {
-    if (IsTraced(element))
-        Log(kUnitResumed, kClumpResumed, __atomic_add_fetch(&RunningCount(element->dataSpace), 1, __ATOMIC_RELAXED) == 1, element);
+    if (IsTraced(clump))
+        Log(kUnitResumed, kClumpResumed, __atomic_add_fetch(&RunningCount(clump->dataSpace), 1, __ATOMIC_RELAXED) == 1, clump);
 }
 
 void TraceExit(const QElement* callee)

@@ -17,6 +17,6 @@ void LogTracedSpaces();                    // the descriptions of all
 extern int32_t gLogKQEvents;  // the log is on
 
 // On the threads that run the units.
-void TraceSuspension(const QElement* element);
-void TraceResumption(const QElement* element);
+void TraceSuspension(const QElement* clump);
+void TraceResumption(const QElement* clump);
 void TraceExit(const QElement* callee);

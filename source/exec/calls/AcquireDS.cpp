@@ -24,19 +24,19 @@ static bool MayEnter(const DSHeader* header, QElement* caller)
 
 static DSHeader* SerialKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
 {
-    EContext* const context = BeginTurn(caller);
+    EContext* const runner = BeginTurn(caller);
     if (caller->state == kQERequeued && StillHasTurn(header, caller)) [[unlikely]]
         return EnterAcquired(header, caller);
     const Turn turn = MayEnter(header, caller) ? TakeTurn(header, caller, kRunsItself) : kTurnRefused;
     if (turn != kTurnTaken)
         return turn == kTurnQueued ? Answer(kCallerWaits) : Refuse(caller);
-    ShowBusy(context, header, caller);
+    ShowBusy(runner, header, caller);
     return SwitchESystemIfNeeded(header, caller) ? Answer(kCallerWaits) : EnterAcquired(header, caller);
 }
 
 static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
 {
-    EContext* const context = BeginTurn(caller);
+    EContext* const runner = BeginTurn(caller);
     if (!HasPoolFor(header, caller))
         return caller == &header->invariantElement && !header->invariantMayEnter ? Answer(kCallerMayNot) : header;
     if (caller->state != kQERequeued && SwitchESystemIfNeeded(header, caller))
@@ -50,7 +50,7 @@ static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement
         GiveBackClone(clone, caller);
         return Refuse(caller);
     }
-    ShowBusy(context, clone, caller);
+    ShowBusy(runner, clone, caller);
     return EnterAcquired(clone, caller);
 }
 
@@ -71,10 +71,10 @@ static inline bool IsCall(const DSHeader* header, const QElement* caller)
 
 static bool Release(DSHeader* header, QElement* caller)
 {
-    EContext* const context = GetCurrentECTX();
-    if (IsPlainEnd(header, caller, context) && GiveBackPlainly(header, caller, context)) [[likely]]
+    EContext* const runner = GetCurrentECTX();
+    if (IsPlainEnd(header, caller, runner) && GiveBackPlainly(header, caller, runner)) [[likely]]
         return true;
-    return EndTurn(header, caller, kEndOfTurn, context);
+    return EndTurn(header, caller, kEndOfTurn, runner);
 }
 
 static int32_t SerialKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { return !IsCall(header, caller) || !Release(header, caller); }

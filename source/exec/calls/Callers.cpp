@@ -51,7 +51,7 @@ bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node)
 
 using Names = std::vector<std::string>;
 
-// A smart probe was called by nobody: it shows the wire of an element that waits for it.
+// A smart probe was called by nobody: it shows the wire of a clump that waits for it.
 static DSHeader* ProbedDS(const DSHeader* header, Names& names)
 {
     if (!header->probedElement)

@@ -4,7 +4,7 @@
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 
-// The element that called the data space. Null: the unit was started by itself, or the call is over. Look once.
+// The clump that called the data space. Null: the unit was started by itself, or the call is over. Look once.
 const QElement* GetCallingElement(const DSHeader* header);
 // Its data space, and the unit of that (may be null).
 DSHeader* GetCallerDS(const DSHeader* header, Gexon** unit);

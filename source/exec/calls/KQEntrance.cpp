@@ -1,4 +1,4 @@
-// Calls in which the unit's own element runs it, so that it may move to another system without its caller.
+// Calls in which the unit's own clump runs it, so that it may move to another system without its caller.
 #include "core/DebugStream.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/Turns.h"
@@ -14,28 +14,28 @@ static bool IsEntry(const KQEntryRec* entry, const char* report)
 static int32_t AskAgain(QElement* caller)
 {
     ForgetRequest(caller);
-    EnqESystemRunQ(caller->context->system, caller);
+    EnqESystemRunQ(caller->runner->system, caller);
     return 0;
 }
 
 // The caller has the data space. 1: its thread runs the unit now.
 static int32_t RunCallee(DSHeader* header, QElement* caller)
 {
-    EContext* const context = caller->context;
+    EContext* const runner = caller->runner;
     QElement* const callee = &header->entry.callee;
     PrepareCallee(header, caller);
-    ShowBusy(context, header, caller);
-    if (PrEQ* const system = SystemForCall(header, context)) {
+    ShowBusy(runner, header, caller);
+    if (PrEQ* const system = SystemForCall(header, runner)) {
         StartCalleeOn(header, system);
-        TellProfilers(context, &IExecutionObserver::CallChainIDUpdate, context, caller, header, 0);
-        TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
+        TellProfilers(runner, &IExecutionObserver::CallChainIDUpdate, runner, caller, header, 0);
+        TellProfilers(runner, &IExecutionObserver::SuspendExecutionAndSync, runner, caller);
         EnqESystemRunQ(system, callee);
         return 0;
     }
-    callee->context = context;
-    header->entry.system = context->system;
-    context->running = callee;
-    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, callee, ObserverWord(caller));
+    callee->runner = runner;
+    header->entry.system = runner->system;
+    runner->running = callee;
+    TellProfilers(runner, &IExecutionObserver::SubKQEntrance, runner, caller, callee, ObserverWord(caller));
     return 1;
 }
 
@@ -53,7 +53,7 @@ int32_t KQEntrance(QElement* caller, KQEntryRec* entry)
 {
     if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQEntrance"))
         return 0;
-    caller->waitingContext = BeginTurn(caller);
+    caller->waitingRunner = BeginTurn(caller);
     return caller->isBeingStopped == 1 ? AskAgain(caller) : EnterUnit(HeaderOf(entry), caller);
 }
 
@@ -62,7 +62,7 @@ DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
     if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQEntrance"))
         return nullptr;
     DSHeader* header = HeaderOf(entry);
-    caller->waitingContext = BeginTurn(caller);
+    caller->waitingRunner = BeginTurn(caller);
     if (caller->isBeingStopped == 1 || (caller == &header->invariantElement && !header->invariantMayEnter)) {
         AskAgain(caller);
         return nullptr;

@@ -129,26 +129,26 @@ template <class Visit> void ForEachClump(DSHeader* header, Visit visit)
 // One reset of one data space. What other folders have to be told waits until its lock is free.
 class EntryReset {
 public:
-    EntryReset(QElement* element, KQEntryRec* entry) : m_element(element), m_entry(entry), m_header(HeaderOf(entry)), m_turnstile(m_header) {}
+    EntryReset(QElement* clump, KQEntryRec* entry) : m_clump(clump), m_entry(entry), m_header(HeaderOf(entry)), m_turnstile(m_header) {}
 
     DSHeader* Run();
 
 private:
     enum Outcome { kNothing, kThenInvariant, kReset };
 
-    bool IsTopLevelElement() const { return m_element && (m_element->index == kQEGo || m_element->index == kQEInvariant); }
+    bool IsTopLevelElement() const { return m_clump && (m_clump->index == kQEGo || m_clump->index == kQEInvariant); }
     Outcome RunLocked();
     Outcome AfterNothing() const
     {
         const QElement* const caller = m_entry->caller;
-        return caller == &m_header->invariantElement && caller != m_element ? kThenInvariant : kNothing;
+        return caller == &m_header->invariantElement && caller != m_clump ? kThenInvariant : kNothing;
     }
     Outcome TakeOffWaitQueue();
     bool Mark();
     void CallElementCleanups() const;
     void TellOthers() const;
 
-    QElement* m_element;
+    QElement* m_clump;
     KQEntryRec* m_entry;
     DSHeader* m_header;
     const Turnstile m_turnstile;
@@ -174,14 +174,14 @@ DSHeader* EntryReset::Run()
 
 EntryReset::Outcome EntryReset::RunLocked()
 {
-    // A reset asks for both of a caller's own elements, and only the one that calls is inside.
-    m_isRemote = DSUnitKind(m_header) == kPxCallerKQ && m_header->goElement.state == kQEBusy && m_element != &m_header->invariantElement;
-    if (m_element && !m_isRemote && !m_turnstile.IsInside(m_element)) {
-        if (!IsOwnElement(m_header, m_element) || !m_element->state)
+    // A reset asks for both of a caller's own clumps, and only the one that calls is inside.
+    m_isRemote = DSUnitKind(m_header) == kPxCallerKQ && m_header->goElement.state == kQEBusy && m_clump != &m_header->invariantElement;
+    if (m_clump && !m_isRemote && !m_turnstile.IsInside(m_clump)) {
+        if (!IsOwnElement(m_header, m_clump) || !m_clump->state)
             return TakeOffWaitQueue();
-        m_element->isBeingStopped = 1;
+        m_clump->isBeingStopped = 1;
         gHResetDataSpaces.Add(m_header->owner);
-    } else if (m_turnstile.IsStopping(m_element)) {
+    } else if (m_turnstile.IsStopping(m_clump)) {
         if (!gHResetDataSpaces.Contains(m_header->owner))
             DBG_REPORT(kDWarn, "dataspace not on gHResetDataSpaces when expected");
         return AfterNothing();
@@ -193,7 +193,7 @@ EntryReset::Outcome EntryReset::RunLocked()
     return kReset;
 }
 
-// Under the lock: an element takes its procedure back before the argument ends.
+// Under the lock: a clump takes its procedure back before the argument ends.
 void EntryReset::CallElementCleanups() const
 {
     const Temporarily isCalling(&tCallsElementCleanups, true);
@@ -205,15 +205,15 @@ void EntryReset::CallElementCleanups() const
 
 EntryReset::Outcome EntryReset::TakeOffWaitQueue()
 {
-    if (Turnstile::WorksForNext(m_element))
+    if (Turnstile::WorksForNext(m_clump))
         return kNothing;
-    if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_element)) {
+    if (!m_header->isSubroutine && m_entry->waitQueue && RemQUnprotected(m_entry->waitQueue, m_clump)) {
         if (IsTopLevelElement())
-            m_element->isBeingStopped = 1;  // without a state its run would be over
+            m_clump->isBeingStopped = 1;  // without a state its run would be over
         else
-            m_element->state = kQEIdle;
-        ForgetRequest(m_element);
-        EnqESystemRunQ(m_element->waitingContext->system, m_element);
+            m_clump->state = kQEIdle;
+        ForgetRequest(m_clump);
+        EnqESystemRunQ(m_clump->waitingRunner->system, m_clump);
     }
     return AfterNothing();
 }
@@ -221,15 +221,15 @@ EntryReset::Outcome EntryReset::TakeOffWaitQueue()
 // False: the caller has left meanwhile.
 bool EntryReset::Mark()
 {
-    if (!m_turnstile.Stop(m_isRemote ? nullptr : m_element))
+    if (!m_turnstile.Stop(m_isRemote ? nullptr : m_clump))
         return false;
     m_isMarked = true;
-    if (m_element)
+    if (m_clump)
         AtomicIncrement(&m_header->callCounter);
-    m_header->resetWithoutElement = !m_element;
+    m_header->resetWithoutElement = !m_clump;
     if (IsTopLevelElement())
-        m_element->isBeingStopped = 1;
-    if (m_element && std::exchange(m_header->resume, 0))
+        m_clump->isBeingStopped = 1;
+    if (m_clump && std::exchange(m_header->resume, 0))
         m_entry->callee.state = kQESuspended;
     if (!gHResetDataSpaces.Add(m_header->owner))
         DBG_REPORT(kDPrintf, "Insert of existing dsh " << static_cast<const void*>(m_header));
@@ -252,14 +252,14 @@ void EntryReset::TellOthers() const
 
 }  // namespace
 
-DSHeader* RemQEKQEntry(QElement* element, KQEntryRec* entry)
+DSHeader* RemQEKQEntry(QElement* clump, KQEntryRec* entry)
 {
     DSHeader* const header = HeaderOf(entry);
     if (CloneListInstances(header))
         for (DataSpace* clone = header->nextClone; clone; clone = clone->Header()->nextClone)
-            if (DSHeader* const reset = EntryReset(element, &clone->Header()->entry).Run())
+            if (DSHeader* const reset = EntryReset(clump, &clone->Header()->entry).Run())
                 return reset;
-    return EntryReset(element, entry).Run();
+    return EntryReset(clump, entry).Run();
 }
 
 int32_t IsResetInProgress() { return gHResetDataSpaces.Count() != 0; }
@@ -273,25 +273,25 @@ void ResetDSRemove(DataSpace* dataSpace)
     DBG_REPORT(kDPrintf, "ResetDSRemove: removing dsh " << static_cast<const void*>(dataSpace->Header()) << " from " << DbgFmtPStr(name));
 }
 
-// Suspended elements are put back on their queues, where they see that they have to end. True: all have.
+// Suspended clumps are put back on their queues, where they see that they have to end. True: all have.
 static bool LetElementsEnd(DSHeader* header)
 {
     const ThMutexHolder holder(header->entry.rights);
     bool done = true;
-    const auto letEnd = [&](QElement& element) {
-        done = done && !element.isBeingStopped;
-        if (element.state < kQESuspended || element.state > kQESuspendedForNotice)
+    const auto letEnd = [&](QElement& clump) {
+        done = done && !clump.isBeingStopped;
+        if (clump.state < kQESuspended || clump.state > kQESuspendedForNotice)
             return;
-        if (element.state != kQESuspended && !element.isBeingStopped)
+        if (clump.state != kQESuspended && !clump.isBeingStopped)
             return;  // the next call has begun, and waits for its panel: that would let it go on a second time
-        element.state = kQEIdle;
-        if (element.context)
-            EnqESystemRunQ(element.context->system, &element);
+        clump.state = kQEIdle;
+        if (clump.runner)
+            EnqESystemRunQ(clump.runner->system, &clump);
         else
-            EnQRunQ(&element);
+            EnQRunQ(&clump);
     };
-    for (QElement* const element : {&header->goElement, &header->invariantElement, &header->entry.callee})
-        letEnd(*element);
+    for (QElement* const clump : {&header->goElement, &header->invariantElement, &header->entry.callee})
+        letEnd(*clump);
     ForEachClump(header, letEnd);
     return done;
 }
@@ -398,11 +398,11 @@ void EndCallIn(DataSpace* dataSpace)
 
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*)
 {
-    QElement* const element = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
-    if (!element || element->isBeingStopped != 1)
+    QElement* const clump = static_cast<QElement*>(QueuedCodeEvent(event).Named(kNamesClump));
+    if (!clump || clump->isBeingStopped != 1)
         return 0;
-    element->state = kQEBusy;
-    EnQRunQ(element);
+    clump->state = kQEBusy;
+    EnQRunQ(clump);
     return 1;
 }
 

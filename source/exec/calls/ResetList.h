@@ -1,18 +1,18 @@
-// Resets of units. A reset marks the elements of a data space, and those that run end at their next yield point. Until
+// Resets of units. A reset marks the clumps of a data space, and those that run end at their next yield point. Until
 // the last has noticed, the data space is on the list of those being reset.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 
 extern "C" {
 
-// Takes an element that waits for a unit, is queued or runs in it out of it; null stands for the whole unit.
+// Takes a clump that waits for a unit, is queued or runs in it out of it; null stands for the whole unit.
 // Null: nothing of the unit has to end first. Else the header of the data space that is now being reset, the unit's own
 // or that of a clone. Any thread.
-DSHeader* RemQEKQEntry(QElement* element, KQEntryRec* entry);
+DSHeader* RemQEKQEntry(QElement* clump, KQEntryRec* entry);
 
 }
 
-// Hands the elements that wait for something to their threads, so that they end. On the start-up thread. 1: none is left.
+// Hands the clumps that wait for something to their threads, so that they end. On the start-up thread. 1: none is left.
 int32_t ProcessResetDataSpaces();
 
 // These wait on the start-up thread, and the main loop runs on meanwhile, also behind a stop of the engine. Afterwards nothing is
@@ -32,7 +32,7 @@ int32_t IsResetInProgress();
 using LongResetHook = void (*)();
 void SetLongResetHook(LongResetHook hook);
 
-// The panel has opened or closed, or will not: the elements that waited for it go on. 0: one has to be resumed first.
+// The panel has opened or closed, or will not: the clumps that waited for it go on. 0: one has to be resumed first.
 int32_t ClearFPEventWaits(DSHeader* header);
-// For the application's event queue: takes what a reset element waits for, and lets it go on.
+// For the application's event queue: takes what a reset clump waits for, and lets it go on.
 int32_t ResetExecOpenCloseFPEvents(const int32_t* event, void*);

@@ -25,8 +25,8 @@ extern "C" {
 DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass);
 int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass);
 
-// Calls in which the unit's own element runs it for the caller. 1, or the header of the clone to run: the calling thread's
-// context runs that element now. 0: the caller's thread is free.
+// Calls in which the unit's own clump runs it for the caller. 1, or the header of the clone to run: the calling thread's
+// context runs that clump now. 0: the caller's thread is free.
 int32_t KQEntrance(QElement* caller, KQEntryRec* entry);
 DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry);
 // The caller, when it goes on here. 0: it was queued. 1: nobody had called.

@@ -11,16 +11,16 @@
 
 // -- In
 
-static bool IsStopped(const EContext* context, const QElement* caller)
+static bool IsStopped(const EContext* runner, const QElement* caller)
 {
-    return (context->subroutineCaller ? context->subroutineCaller : caller)->isBeingStopped == 1;
+    return (runner->subroutineCaller ? runner->subroutineCaller : caller)->isBeingStopped == 1;
 }
 
 static DSHeader* EnterSubroutine(DSHeader* header, QElement* caller)
 {
     header->running = 1;
-    if (!caller->context->subroutineCaller)
-        caller->context->subroutineCaller = caller;
+    if (!caller->runner->subroutineCaller)
+        caller->runner->subroutineCaller = caller;
     header->entry.caller = caller;
     return EnterAcquired(header, caller);
 }
@@ -32,7 +32,7 @@ static AcquireResult CopyInputs(DSHeader* header, QElement* caller)
         EndWait(caller);
         return kInputsCopied;
     }
-    QElement* const outermost = caller->context->subroutineCaller;
+    QElement* const outermost = caller->runner->subroutineCaller;
     if (outermost)
         outermost->state = kQEEndsWithCall;
     else
@@ -69,7 +69,7 @@ DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* call
 SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
 {
     DSHeader* const header = HeaderOf(entry);
-    EContext* const context = BeginTurn(caller);
+    EContext* const runner = BeginTurn(caller);
     KQParamTable* const call = CallOf(caller);
     if (call && !call->unit && !call->observerWord)
         call->unit = header->unit;
@@ -80,7 +80,7 @@ SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
     case kInputsCopied: return kSubrInputsCopied;
     }
     header->callerRecord = call != nullptr;
-    context->running = &entry->callee;
+    runner->running = &entry->callee;
     return kSubrEntered;
 }
 
@@ -91,21 +91,21 @@ void KQEnt() {}
 // False: the caller was stopped while the subroutine ran.
 static bool LeaveSubroutine(DSHeader* header, QElement* caller)
 {
-    EContext* const context = header->entry.callee.context;
-    TellProfilers(context, &IExecutionObserver::KQExit, context, caller, &header->entry, header);
+    EContext* const runner = header->entry.callee.runner;
+    TellProfilers(runner, &IExecutionObserver::KQExit, runner, caller, &header->entry, header);
     const bool goesOn = caller->state != kQEEndsWithCall;
     if (goesOn) {
-        TellObservers(&IExecutionObserver::SyncronizeState, IExecutionObserver::kAfterExit, context, caller);
-        TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, caller);
+        TellObservers(&IExecutionObserver::SyncronizeState, IExecutionObserver::kAfterExit, runner, caller);
+        TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, caller);
     } else {
         caller->state = kQESuspended;
     }
     header->running = 0;
-    header->entry.callee.context = nullptr;
+    header->entry.callee.runner = nullptr;
     header->entry.caller = nullptr;
-    if (context->subroutineCaller == caller)
-        context->subroutineCaller = nullptr;
-    context->running = caller;
+    if (runner->subroutineCaller == caller)
+        runner->subroutineCaller = nullptr;
+    runner->running = caller;
     AtomicExchangeClear(header->entry.busy);
     return goesOn;
 }
@@ -124,18 +124,17 @@ static void TakeOptions(DSHeader* header, uint32_t options)
 {
     constexpr uint32_t kUpdatesPanel = kCallShowsPanel | kCallSuspends | kCallPausesAtStart;
     const bool isPlain = !options && !header->needsDebugCheck;
-    uint8_t* const state = header->callState;
-    header->panelUpdateLatch = !isPlain && (header->debugFlags[0] || options & kUpdatesPanel);
-    state[0] = state[1] = 0;
+    header->panelUpdateLatch = !isPlain && (header->wantsNewValues || options & kUpdatesPanel);
+    header->callPanelFlags = header->callSuspends = 0;
     if (isPlain)
         return;
-    const bool isShown = options & kCallShowsPanel || header->debugFlags[1] & kPanelIsShown;  // else the unit has nothing to close
-    state[0] = uint8_t((isShown ? kPanelIsShown | (header->debugFlags[1] & kPanelOpens) : 0) | (options & kCallOpensPanel ? kPanelOpens : 0) |
-                       (options & kCallLogs ? kPanelIsLogged : 0));
-    state[1] = uint8_t(header->suspendOnCall | (options & kCallSuspends ? 1 : 0));
-    if (state[1])
-        state[0] |= kPanelIsShown | kPanelOpens;
-    if (state[0] & kPanelIsShown || state[1])
+    const bool isShown = options & kCallShowsPanel || header->panelFlags & kPanelIsShown;  // else the unit has nothing to close
+    header->callPanelFlags = uint8_t((isShown ? kPanelIsShown | (header->panelFlags & kPanelOpens) : 0) | (options & kCallOpensPanel ? kPanelOpens : 0) |
+                                     (options & kCallLogs ? kPanelIsLogged : 0));
+    header->callSuspends = uint8_t(header->suspendOnCall | (options & kCallSuspends ? 1 : 0));
+    if (header->callSuspends)
+        header->callPanelFlags |= kPanelIsShown | kPanelOpens;
+    if (header->callPanelFlags & kPanelIsShown || header->callSuspends)
         header->panelUpdateLatch = 1;
     Component<IDebuggee>::Get().SubKQStartUpStage(header);
 }
@@ -154,15 +153,15 @@ int32_t ApplyCallerOptions(DSHeader* header)
     KQParamTable* const call = caller ? CallOf(caller) : nullptr;
     if (!call || !(call->flags & kCallOptionsHold)) {
         header->panelUpdateLatch = 1;
-        header->callState[0] = header->callState[1] = 0;
+        header->callPanelFlags = header->callSuspends = 0;
     } else {
         header->needsDebugCheck &= ~2;
         TakeOptions(header, call->flags & ~kCallOptionsHold);
     }
     if (call)
         ChangeWishes(call, kCallOptionsAreNew, false);
-    header->updated = 0;
-    if (!(header->debugFlags[1] & kPanelIsCleared) || !header->updateQueue)
+    header->gaveMemoryBack = 0;
+    if (!(header->panelFlags & kPanelIsCleared) || !header->updateQueue)
         return 0;
     return !Component<IFrontPanelExec>::Get().QueueUpdate(header, 0, 0, kClearUpdate);
 }
@@ -173,29 +172,29 @@ static void SubKQFinishService(void* header, void* element, void*, void*)
     auto* const callee = static_cast<DSHeader*>(header);
     auto* const waiting = static_cast<QElement*>(element);
     Component<IEditor>::Get().SubKQFinishFPLoggingService(callee, waiting);
-    if (callee->debugRequest2 || Component<IJQMain>::Get().AnxiousMemoryDeallocation()) {
+    if (callee->givesMemoryBack || Component<IJQMain>::Get().AnxiousMemoryDeallocation()) {
         const int32_t released = DataSpaceShrinkData(callee->owner, 1) + DataSpaceShrinkData(callee->owner, 0);
         DBG_REPORT(kDPrintf, "Anxious deallocation recovered " << released << " bytes.");
-        callee->updated = 1;
-        callee->debugRequest2 &= ~1;
+        callee->gaveMemoryBack = 1;
+        callee->givesMemoryBack &= ~1;
     }
-    EnqESystemRunQ(waiting->context->system, waiting);
+    EnqESystemRunQ(waiting->runner->system, waiting);
 }
 
 static bool HasWorkForMain(const DSHeader* header)
 {
-    return header->debugRequest & 1 || (header->debugRequest & 2 && header->fpHeapStatus) || header->debugRequest2 ||
+    return header->debugRequest & 1 || (header->debugRequest & 2 && header->fpHeapStatus) || header->givesMemoryBack ||
            Component<IJQMain>::Get().AnxiousMemoryDeallocation();
 }
 
 int32_t SubKQFinish(DSHeader* header)
 {
-    QElement* const element = &header->entry.callee;
+    QElement* const clump = &header->entry.callee;
     Component<IDebuggee>::Get().SubKQFinishStage(header);
     DSSetHook(header, kHookSubKQStarted, false);
-    if (element->isBeingStopped == 1 || !HasWorkForMain(header))
+    if (clump->isBeingStopped == 1 || !HasWorkForMain(header))
         return 1;
-    TellObservers(&IExecutionObserver::SuspendExecutionAndSync, element->context, element);
+    TellObservers(&IExecutionObserver::SuspendExecutionAndSync, clump->runner, clump);
     // Without memory for the request the unit keeps its own.
-    return Component<IJQMain>::Get().WPostUserProc(SubKQFinishService, header, element, nullptr, nullptr) != kNoErr;
+    return Component<IJQMain>::Get().WPostUserProc(SubKQFinishService, header, clump, nullptr, nullptr) != kNoErr;
 }

@@ -25,5 +25,5 @@ int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller);
 int32_t ApplyCallerOptions(DSHeader* header);
 // Whether it waits for a person before it runs. He can have left since the call began.
 bool HasToSuspend(const DSHeader* header);
-// 1: done. 0: the main thread gives back memory first, and then lets the unit's element go on.
+// 1: done. 0: the main thread gives back memory first, and then lets the unit's clump go on.
 int32_t SubKQFinish(DSHeader* header);

@@ -45,23 +45,23 @@ BorrowedContext* gRuns;  // all, the latest first
 // What a run to the end changes in the calling thread's context, until it is over.
 class BorrowedContext {
 public:
-    BorrowedContext(EContext* context, QElement* element, uint32_t filter)
-        : m_element(element), m_context(context), m_outer(context->synchronous), m_caller(context->subroutineCaller), m_running(context->running),
-          m_nested(context->nested), m_started(context->started), m_alive(context->alive), m_filter(context->filter)
+    BorrowedContext(EContext* runner, QElement* clump, uint32_t filter)
+        : m_clump(clump), m_runner(runner), m_outer(runner->synchronous), m_caller(runner->subroutineCaller), m_running(runner->running),
+          m_nested(runner->nested), m_started(runner->started), m_alive(runner->alive), m_filter(runner->filter)
     {
-        if (context->OnUISystem()) {
+        if (runner->OnUISystem()) {
             m_inExec = SetInExec(1);
             m_setAside.emplace(m_running);
         }
         if (m_running && !m_outer)
-            BeginRunInsideOfClump(context);
-        context->subroutineCaller = nullptr;
-        context->nested = nullptr;
-        context->running = element;
-        context->synchronous = element;
-        context->filter = filter;
-        context->started = 1;
-        context->alive = 1;
+            BeginRunInsideOfClump(runner);
+        runner->subroutineCaller = nullptr;
+        runner->nested = nullptr;
+        runner->running = clump;
+        runner->synchronous = clump;
+        runner->filter = filter;
+        runner->started = 1;
+        runner->alive = 1;
         const std::lock_guard hold(gRunsLock);
         m_next = std::exchange(gRuns, this);
     }
@@ -69,18 +69,18 @@ public:
     {
         while (!TryLeave())
             ThSleep(1);
-        if (m_context->OnUISystem())
+        if (m_runner->OnUISystem())
             SetInExec(m_inExec);
-        m_context->running = m_running;
-        m_context->subroutineCaller = m_caller;
-        m_context->nested = m_nested;
-        m_context->synchronous = m_outer;
-        m_context->filter = m_context->OnUISystem() && gExecFiltering ? m_filter : 0;
+        m_runner->running = m_running;
+        m_runner->subroutineCaller = m_caller;
+        m_runner->nested = m_nested;
+        m_runner->synchronous = m_outer;
+        m_runner->filter = m_runner->OnUISystem() && gExecFiltering ? m_filter : 0;
         if (m_running && !m_outer)
-            EndRunInsideOfClump(m_context);
+            EndRunInsideOfClump(m_runner);
         GiveBackLife();
         std::atomic_thread_fence(std::memory_order_release);  // from here on the engine's end may free the context
-        m_context->started = m_started;
+        m_runner->started = m_started;
     }
     BorrowedContext(const BorrowedContext&) = delete;
     BorrowedContext& operator=(const BorrowedContext&) = delete;
@@ -91,7 +91,7 @@ public:
         static uint32_t look;
         look++;
         while (BorrowedContext* const run = HoldOneToStop(look)) {
-            ContextResetDataSpace(run->m_element->dataSpace->owner, 0);
+            ContextResetDataSpace(run->m_clump->dataSpace->owner, 0);
             const std::lock_guard hold(gRunsLock);
             run->m_isHeld = false;
         }
@@ -99,19 +99,19 @@ public:
 
 private:
     // What an event has called belongs to who waits for that event: it gets the time to end by itself.
-    static bool MayGoOn(const QElement& element, uint32_t stoppedFor)
+    static bool MayGoOn(const QElement& clump, uint32_t stoppedFor)
     {
         constexpr uint32_t kLong = 1000;
-        const KQParamTable* const call = element.dataSpace->paramTable;
+        const KQParamTable* const call = clump.dataSpace->paramTable;
         return call && call->flags & kCallRunsUnstepped && stoppedFor < kLong;
     }
     bool HasToStop(uint32_t look)
     {
-        if (!m_running || !IsStopped(*m_running) || IsStopped(*m_element) || std::exchange(m_look, look) == look)
+        if (!m_running || !IsStopped(*m_running) || IsStopped(*m_clump) || std::exchange(m_look, look) == look)
             return false;
         if (!std::exchange(m_isCallerStopped, true))
             m_stopped = MilliSecs();
-        return !MayGoOn(*m_element, MilliSecs() - m_stopped);
+        return !MayGoOn(*m_clump, MilliSecs() - m_stopped);
     }
     // It stays until it isn't held any more: others could have its data space by then.
     static BorrowedContext* HoldOneToStop(uint32_t look)
@@ -139,14 +139,14 @@ private:
     void GiveBackLife()
     {
         const bool outerIsDone = QEFinished(m_outer);
-        m_context->alive = m_outer ? !outerIsDone : m_alive;
+        m_runner->alive = m_outer ? !outerIsDone : m_alive;
         if (outerIsDone)
-            SignalESystemThreads(m_context->system, 1);
+            SignalESystemThreads(m_runner->system, 1);
     }
 
     BorrowedContext* m_next = nullptr;
-    const QElement* const m_element;
-    EContext* m_context;
+    const QElement* const m_clump;
+    EContext* m_runner;
     QElement* m_outer;
     QElement* m_caller;
     QElement* m_running;
@@ -175,9 +175,9 @@ private:
     const OutsideCall m_goesOn;  // it finds again what it has set
 };
 
-uint32_t FilterFor(const EContext* context, const DSHeader* header)
+uint32_t FilterFor(const EContext* runner, const DSHeader* header)
 {
-    const bool filters = context->OnUISystem() && gExecFiltering && header->filter != context->filter;
+    const bool filters = runner->OnUISystem() && gExecFiltering && header->filter != runner->filter;
     return filters ? header->filter : 0;
 }
 
@@ -192,25 +192,25 @@ void StopCallsOfStoppedClumps()
     BorrowedContext::StopThoseOfStoppedClumps();
 }
 
-bool SynchGo(EContext* context, DSHeader* header, SynchGoElement which)
+bool SynchGo(EContext* runner, DSHeader* header, SynchGoElement which)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
-    QElement* const element = which == kSynchGoCall ? &header->goElement : &header->invariantElement;
-    if (context->synchronous == element)
+    QElement* const clump = which == kSynchGoCall ? &header->goElement : &header->invariantElement;
+    if (runner->synchronous == clump)
         DBG_REPORT(kDWarnInternal, "recursively calling synchgo on the same qe");
     if (which == kSynchGoCall && !header->proxyCallerRef) {
         DBG_REPORT(kDWarn, "NULL ar, You must call SynchGo on a ProxyCaller");
         return false;
     }
-    header->systemIndex = context->index;
+    header->systemIndex = runner->index;
     if (which == kSynchGoCall) {
         server.ProxyCallerAsyncRef_SetInSyncGo(header->proxyCallerRef, true);
         GoDS(header->owner, ExecUnits().KQPriority(header->unit), 0);
     }
     {
-        const BorrowedContext borrowed(context, element, FilterFor(context, header));
+        const BorrowedContext borrowed(runner, clump, FilterFor(runner, header));
         const UsualNumbers numbers;
-        ExecThreadLoop(context, 1);
+        ExecThreadLoop(runner, 1);
     }
     if (which == kSynchGoCall)
         server.ProxyCallerAsyncRef_SetInSyncGo(header->proxyCallerRef, false);

@@ -27,36 +27,36 @@ static Turn TakeOrQueue(DSHeader* header, QElement* caller, WaitKind kind)
 
 Turn WaitForTurn(DSHeader* header, QElement* caller, WaitKind kind)
 {
-    EContext* const context = caller->context;
-    TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
+    EContext* const runner = caller->runner;
+    TellProfilers(runner, &IExecutionObserver::SuspendExecutionAndSync, runner, caller);
     const Turn turn = TakeOrQueue(header, caller, kind);
     if (turn != kTurnQueued)
-        TellProfilers<EContext*, QElement*>(context, &IExecutionObserver::ResumeExecution, context, caller);
+        TellProfilers<EContext*, QElement*>(runner, &IExecutionObserver::ResumeExecution, runner, caller);
     if (turn == kTurnTaken)
         CountTurn(header);
     return turn;
 }
 
-PrEQ* SystemForCall(const DSHeader* header, const EContext* context)
+PrEQ* SystemForCall(const DSHeader* header, const EContext* runner)
 {
     int32_t index;
     if (header->prefEClass != -1)
         index = int32_t(header->systemIndex);
-    else if (header->lookupPriority <= context->threadLevel || context->systemClass == kExtraESystemClass)
+    else if (header->lookupPriority <= runner->threadLevel || runner->systemClass == kExtraESystemClass)
         return nullptr;
     else
-        index = ESystemIndexFor(header->lookupPriority, context->systemClass);
-    PrEQ* const system = index == context->index ? context->system : GetESystem(index);
-    return system == context->system ? nullptr : system;
+        index = ESystemIndexFor(header->lookupPriority, runner->systemClass);
+    PrEQ* const system = index == runner->index ? runner->system : GetESystem(index);
+    return system == runner->system ? nullptr : system;
 }
 
 bool SwitchESystem(DSHeader* header, QElement* caller)
 {
-    EContext* const context = caller->context;
-    PrEQ* const system = SystemForCall(header, context);
+    EContext* const runner = caller->runner;
+    PrEQ* const system = SystemForCall(header, runner);
     if (!system)
         return false;
-    TellProfilers(context, &IExecutionObserver::SuspendExecutionAndSync, context, caller);
+    TellProfilers(runner, &IExecutionObserver::SuspendExecutionAndSync, runner, caller);
     if (header->entry.caller != caller && !header->clonePool)
         DBG_REPORT(kDWarn, "why??");
     caller->state = kQERequeued;
@@ -66,11 +66,11 @@ bool SwitchESystem(DSHeader* header, QElement* caller)
 
 void PrepareCallee(DSHeader* header, const QElement* caller)
 {
-    header->panelUpdateLatch = header->debugFlags[0];
+    header->panelUpdateLatch = header->wantsNewValues;
     KQParamTable* const call = CallOf(caller);
     header->callerRecord = call && call->flags;
     if (!call) {
-        header->callState[0] = header->callState[1] = 0;
+        header->callPanelFlags = header->callSuspends = 0;
         return;
     }
     if (!call->unit)
@@ -92,9 +92,9 @@ namespace {
 
 class TurnOver {
 public:
-    TurnOver(DSHeader* header, QElement* caller, TurnEnd end, EContext* context)
-        : m_header(header), m_caller(caller), m_end(end), m_context(context),
-          m_home(caller->waitingContext ? caller->waitingContext->system : m_context->system)
+    TurnOver(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner)
+        : m_header(header), m_caller(caller), m_end(end), m_runner(runner),
+          m_home(caller->waitingRunner ? caller->waitingRunner->system : m_runner->system)
     {
     }
     bool Run();
@@ -106,13 +106,13 @@ private:
     QElement* NextWaiter();
     void PassOn();
     void LetRun(QElement* waiter);
-    bool ReturnsHere() const { return !m_yields && m_context->slice && m_context->system == m_home; }
+    bool ReturnsHere() const { return !m_yields && m_runner->slice && m_runner->system == m_home; }
     void QueueOthers();
 
     DSHeader* const m_header;
     QElement* const m_caller;
     const TurnEnd m_end;
-    EContext* const m_context;
+    EContext* const m_runner;
     PrEQ* const m_home;            // where the caller came from
     bool m_yields = false;         // to a caller that is more urgent
     QElement* m_refused = nullptr;  // waiters that are being reset, by their links
@@ -122,7 +122,7 @@ private:
 
 bool TurnOver::Run()
 {
-    TellProfilers(m_context, &IExecutionObserver::KQExit, m_context, m_caller, &m_header->entry, m_header);
+    TellProfilers(m_runner, &IExecutionObserver::KQExit, m_runner, m_caller, &m_header->entry, m_header);
     {
         const ThMutexHolder holder(m_header->entry.rights);
         EndReset();
@@ -132,14 +132,14 @@ bool TurnOver::Run()
     ForgetRequest(m_caller);
     const bool returns = ReturnsHere();
     if (returns) {
-        m_caller->context = m_context;
-        m_context->running = m_caller;
+        m_caller->runner = m_runner;
+        m_runner->running = m_caller;
     } else {
-        TellProfilers(m_context, &IExecutionObserver::SuspendExecutionAndSync, m_context, m_caller);
+        TellProfilers(m_runner, &IExecutionObserver::SuspendExecutionAndSync, m_runner, m_caller);
     }
     if (!m_next && ShowsRuns(m_header, m_caller))
-        NotifyDSRunState(m_context, m_header->unit, kDSIdle, m_header);
-    TellProfilers(m_context, &IExecutionObserver::SubKQEntranceFromExit, m_context, &m_header->entry, nullptr, m_caller, returns ? m_caller : nullptr);
+        NotifyDSRunState(m_runner, m_header->unit, kDSIdle, m_header);
+    TellProfilers(m_runner, &IExecutionObserver::SubKQEntranceFromExit, m_runner, &m_header->entry, nullptr, m_caller, returns ? m_caller : nullptr);
     QueueOthers();
     if (!returns)
         EnqESystemRunQ(m_home, m_caller);
@@ -214,7 +214,7 @@ void TurnOver::PassOn()
 
 void TurnOver::LetRun(QElement* waiter)
 {
-    const EContext* const home = waiter->waitingContext;
+    const EContext* const home = waiter->waitingRunner;
     PrEQ* const system = SystemForCall(m_header, home);
     if (waiter->waitKind == kRunsItself) {
         m_header->callerRecord = 1;
@@ -225,9 +225,9 @@ void TurnOver::LetRun(QElement* waiter)
     }
     PrepareCallee(m_header, waiter);
     m_next = &m_header->entry.callee;
-    const bool staysHere = m_header->prefEClass == -1 && home->system == m_context->system;
-    m_nextSystem = staysHere ? m_context->system : system ? system : home->system;
-    m_yields = m_end == kEndOfCalleesRun && m_nextSystem == m_context->system &&
+    const bool staysHere = m_header->prefEClass == -1 && home->system == m_runner->system;
+    m_nextSystem = staysHere ? m_runner->system : system ? system : home->system;
+    m_yields = m_end == kEndOfCalleesRun && m_nextSystem == m_runner->system &&
                waiter->dataSpace->lookupPriority > m_caller->dataSpace->lookupPriority;
     StartCalleeOn(m_header, m_nextSystem);
 }
@@ -236,7 +236,7 @@ void TurnOver::QueueOthers()
 {
     while (QElement* const waiter = m_refused) {
         m_refused = waiter->link;
-        EnqESystemRunQ(waiter->waitingContext->system, waiter);
+        EnqESystemRunQ(waiter->waitingRunner->system, waiter);
     }
     if (m_next)
         EnqESystemRunQ(m_nextSystem, m_next);
@@ -244,15 +244,15 @@ void TurnOver::QueueOthers()
 
 }  // namespace
 
-bool MayStay(DSHeader* header, QElement* caller) { return TurnOver(header, caller, kEndOfTurn, caller->context).MayStay(); }
-bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context) { return TurnOver(header, caller, end, context).Run(); }
+bool MayStay(DSHeader* header, QElement* caller) { return TurnOver(header, caller, kEndOfTurn, caller->runner).MayStay(); }
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner) { return TurnOver(header, caller, end, runner).Run(); }
 
 // -- Panels
 
-void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSHeader* header)
+void NotifyDSRunState(const EContext* runner, Gexon* unit, DSRunState what, DSHeader* header)
 {
     header->runningNotified = what == kDSBusy;
-    if (context->OnUISystem())
+    if (runner->OnUISystem())
         Notify_KQExecDSRunStateChanged(unit, 0);
     else  // without memory the panel hears of the next change
         (void)Component<IJQMain>::Get().PostUserEvent(kRunStateEvent, {uint32_t(uintptr_t(unit)), uint32_t(uintptr_t(header))}, 0);
@@ -276,7 +276,7 @@ DSHeader* TakeClone(DSHeader* pooled, QElement* caller)
     if (!clone) {
         caller->state = kQESuspended;
         CodeErrorStopMsg(calling->owner, CallOf(caller) ? CallOf(caller)->callerNode : 0, kNoCloneErr, pooled->unit);
-        TellProfilers(caller->context, &IExecutionObserver::SuspendExecutionAndSync, caller->context, caller);
+        TellProfilers(caller->runner, &IExecutionObserver::SuspendExecutionAndSync, caller->runner, caller);
         return nullptr;
     }
     ExecUnits().SetCloneCaller(clone->Header()->unit, calling->unit);

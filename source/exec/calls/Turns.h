@@ -1,6 +1,6 @@
 // How callers take turns on a data space: what the ways to call a unit have in common. The folder's own.
 //
-// Whoever asks is the calling thread's running element. A caller that has to wait, or to go on elsewhere, is queued: from
+// Whoever asks is the calling thread's running clump. A caller that has to wait, or to go on elsewhere, is queued: from
 // then on another thread may run it, and nobody here touches it any more.
 #pragma once
 #include "exec/calls/Callers.h"
@@ -23,26 +23,26 @@ inline void ForgetRequest(QElement* caller)  // to step into the unit
 inline int32_t ObserverWord(const QElement* caller) { return CallOf(caller) ? CallOf(caller)->observerWord : 0; }
 
 // The unit was started by itself, and isn't called.
-inline bool IsOwnElement(const DSHeader* header, const QElement* element)
+inline bool IsOwnElement(const DSHeader* header, const QElement* clump)
 {
-    return element == &header->goElement || element == &header->invariantElement;
+    return clump == &header->goElement || clump == &header->invariantElement;
 }
 
 template <class... Params, class... Args>
-void TellProfilers(const EContext* context, void (IExecutionObserver::*hook)(Params...), Args... args)
+void TellProfilers(const EContext* runner, void (IExecutionObserver::*hook)(Params...), Args... args)
 {
-    if (context->profiling) [[unlikely]]
+    if (runner->profiling) [[unlikely]]
         TellObservers(hook, args...);
 }
 
 // The calling thread's context, which is the caller's from now on.
 inline EContext* BeginTurn(QElement* caller)
 {
-    EContext* const context = GetCurrentECTX();
-    caller->context = context;
+    EContext* const runner = GetCurrentECTX();
+    caller->runner = runner;
     if (caller->state != kQERequeued)
-        caller->waitingContext = context;
-    return context;
+        caller->waitingRunner = runner;
+    return runner;
 }
 
 enum WaitKind : uint8_t { kCalleeRunsForIt, kRunsItself };  // of a waiting caller, when its turn comes
@@ -77,11 +77,11 @@ inline void EndWait(QElement* caller)
 // What an acquisition ends with: the caller runs the unit.
 inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
 {
-    EContext* const context = caller->context;
+    EContext* const runner = caller->runner;
     EndWait(caller);
-    header->entry.callee.context = context;
-    header->entry.system = context->system;
-    TellProfilers(context, &IExecutionObserver::SubKQEntrance, context, caller, &header->entry.callee, ObserverWord(caller));
+    header->entry.callee.runner = runner;
+    header->entry.system = runner->system;
+    TellProfilers(runner, &IExecutionObserver::SubKQEntrance, runner, caller, &header->entry.callee, ObserverWord(caller));
     return header;
 }
 inline DSHeader* Answer(AcquireResult result) { return reinterpret_cast<DSHeader*>(result); }
@@ -94,16 +94,16 @@ inline DSHeader* Refuse(QElement* caller)
 // Gives the data space to who has waited longest. True: the caller goes on here, on the calling thread. Else it was
 // queued on the system that it came from.
 enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
-bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* context);
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner);
 
-inline bool IsPlainEnd(DSHeader* header, const QElement* caller, const EContext* context)
+inline bool IsPlainEnd(DSHeader* header, const QElement* caller, const EContext* runner)
 {
-    const bool returns = context->slice && caller->waitingContext && caller->waitingContext->system == context->system;
-    return returns && !context->profiling && !header->fpHeapStatus && !Turnstile(header).HasOthers() && !IsOwnElement(header, caller);
+    const bool returns = runner->slice && caller->waitingRunner && caller->waitingRunner->system == runner->system;
+    return returns && !runner->profiling && !header->fpHeapStatus && !Turnstile(header).HasOthers() && !IsOwnElement(header, caller);
 }
 
 // Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
-inline bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* context)
+inline bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* runner)
 {
     header->entry.callee.state = kQEIdle;
     CountTurn(header);
@@ -112,39 +112,39 @@ inline bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* contex
         return false;
     }
     ForgetRequest(caller);
-    caller->context = context;
-    context->running = caller;
+    caller->runner = runner;
+    runner->running = caller;
     return true;
 }
 
 // Where a unit has to run that is called on that thread. Null: there.
-PrEQ* SystemForCall(const DSHeader* header, const EContext* context);
-inline bool RunsOnSystemOf(const DSHeader* header, const EContext* context)
+PrEQ* SystemForCall(const DSHeader* header, const EContext* runner);
+inline bool RunsOnSystemOf(const DSHeader* header, const EContext* runner)
 {
-    return header->prefEClass == -1 ? header->lookupPriority <= context->threadLevel : int32_t(header->systemIndex) == context->index;
+    return header->prefEClass == -1 ? header->lookupPriority <= runner->threadLevel : int32_t(header->systemIndex) == runner->index;
 }
 // Moves the caller there. False: it is where it should be.
 bool SwitchESystem(DSHeader* header, QElement* caller);
 inline bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
 {
-    return !RunsOnSystemOf(header, caller->context) && SwitchESystem(header, caller);
+    return !RunsOnSystemOf(header, caller->runner) && SwitchESystem(header, caller);
 }
 
-// The unit's element is about to run it for a caller: what the run has to know of its call, and where it starts.
+// The unit's clump is about to run it for a caller: what the run has to know of its call, and where it starts.
 void PrepareCallee(DSHeader* header, const QElement* caller);
 void StartCalleeOn(DSHeader* header, PrEQ* system);
 
 // Panels show whether their unit runs.
 enum DSRunState : int32_t { kDSIdle = 4, kDSBusy = 8 };
-void NotifyDSRunState(const EContext* context, Gexon* unit, DSRunState what, DSHeader* header);
+void NotifyDSRunState(const EContext* runner, Gexon* unit, DSRunState what, DSHeader* header);
 inline bool ShowsRuns(const DSHeader* header, const QElement* caller)
 {
     return header->fpHeapStatus && header->windowOpen && !IsOwnElement(header, caller);
 }
-inline void ShowBusy(const EContext* context, DSHeader* header, const QElement* caller)
+inline void ShowBusy(const EContext* runner, DSHeader* header, const QElement* caller)
 {
     if (ShowsRuns(header, caller) && !header->runningNotified)
-        NotifyDSRunState(context, header->unit, kDSBusy, header);
+        NotifyDSRunState(runner, header->unit, kDSBusy, header);
 }
 
 // Units with a pool: each call has a clone for itself. Null: there is none, and the caller has been stopped.

@@ -12,7 +12,7 @@ bool Turnstile::HasToWait(QElement* caller) const
     return !IsInside(nullptr) || !TryEnter(caller) || !RemQUnprotected(m_header->entry.waitQueue, caller);
 }
 
-// The elements that start a unit get their mark afterwards. A subroutine marks none.
+// The clumps that start a unit get their mark afterwards. A subroutine marks none.
 bool Turnstile::WorksForNext(const QElement* caller)
 {
     std::atomic_thread_fence(std::memory_order_acquire);  // its mark has gone before it entered

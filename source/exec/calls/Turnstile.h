@@ -14,7 +14,7 @@
 // Who stops a unit passes that on to the units that it calls, for each of its clumps. A clump without a mark of its own works for
 // the unit's next caller by then, and is left alone.
 //
-// The marks in the data space's elements tell compiled code that it has to end. They are made for one caller, only once he
+// The marks in the data space's clumps tell compiled code that it has to end. They are made for one caller, only once he
 // is known to be inside. He may leave meanwhile; so the next one takes off what isn't meant for him before he runs the unit.
 // Who is stopped bears his own mark before anybody asks whether he is inside.
 #pragma once

@@ -330,8 +330,8 @@ MgErr SetElementCleanup(QElement* waiting, CleanupProc proc, void* argument)
 {
     if (!waiting)
         return kArgErr;
-    const QElement* const element = &StoppedFor(*waiting);
-    DSHeader* const header = element->dataSpace;
+    const QElement* const clump = &StoppedFor(*waiting);
+    DSHeader* const header = clump->dataSpace;
     const ThMutexHolder holder(header->entry.rights);
     ElementCleanup*& cleanups = header->elementCleanups;
     if (!cleanups && !proc)
@@ -342,8 +342,8 @@ MgErr SetElementCleanup(QElement* waiting, CleanupProc proc, void* argument)
     }
     if (!cleanups)
         return kMemErr;
-    const bool isReset = element->isBeingStopped == 1;
-    cleanups[element->index - 1] = isReset ? ElementCleanup() : ElementCleanup{proc, argument};
+    const bool isReset = clump->isBeingStopped == 1;
+    cleanups[clump->index - 1] = isReset ? ElementCleanup() : ElementCleanup{proc, argument};
     return isReset ? kElementResetErr : kNoErr;
 }
 

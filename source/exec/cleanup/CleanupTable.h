@@ -27,7 +27,7 @@ int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode);
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
 int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t mode);     // modes 0 and 8
 // For a clump that waits, whose work another thread finishes. Modes 1 to 5.
-int32_t RTSetCleanupProcForElement(const QElement* element, CleanupProc proc, void* argument, int32_t mode);
+int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, void* argument, int32_t mode);
 int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode);  // for any unit
 // When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
@@ -40,7 +40,7 @@ int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, v
 // While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
 inline constinit thread_local bool tCallsElementCleanups = false;
 // One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
-MgErr SetElementCleanup(QElement* element, CleanupProc proc, void* argument);
+MgErr SetElementCleanup(QElement* clump, CleanupProc proc, void* argument);
 
 // The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.
 void CallCleanupProcs(DataSpace* dataSpace);       // null: all that are left, when the engine stops

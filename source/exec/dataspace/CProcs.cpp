@@ -151,7 +151,7 @@ static void RestoreInput(DSHeader* header, int32_t index, const FPDCOInfoTableEn
 
 QElement* NormalKQRetryProc(DSHeader* header)
 {
-    header->callState[1] = 0;
+    header->callSuspends = 0;
     for (int32_t i = 0; i < header->fpElementCount; i++) {
         const FPDCOInfoTableEntry* const element = DSFPElement(header, i);
         if (element && !element->isConstant && element->connNum >= 0)
@@ -160,10 +160,10 @@ QElement* NormalKQRetryProc(DSHeader* header)
     return CalleeAt(header, DSInitBlock(header)->retryCode);
 }
 
-DSHeader* NormalKQResetProc(DSHeader* header, QElement* element)
+DSHeader* NormalKQResetProc(DSHeader* header, QElement* clump)
 {
     // A subroutine ends with its caller.
-    return header->initialized && header->isSubroutine ? header : RemQEKQEntry(element, &header->entry);
+    return header->initialized && header->isSubroutine ? header : RemQEKQEntry(clump, &header->entry);
 }
 
 MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier)

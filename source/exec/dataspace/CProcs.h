@@ -19,7 +19,7 @@ MgErr NormalKQInitProc(DSHeader* header);
 int32_t NormalKQDisposeProc(DSHeader* header);
 MgErr NormalKQLoadProc(DSHeader* header);
 int32_t NormalKQReserveUnReserveProc(DSHeader* header);
-MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* element, GlobProfRec* record);
+MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* clump, GlobProfRec* record);
 int32_t GetSubKQCallClass(DSHeader* header);  // a SubKQCallClass
 
 }
@@ -27,7 +27,7 @@ int32_t GetSubKQCallClass(DSHeader* header);  // a SubKQCallClass
 int32_t NormalKQGoProc(DSHeader* header);
 QElement* NormalKQResumeProc(DSHeader* header);
 QElement* NormalKQRetryProc(DSHeader* header);
-DSHeader* NormalKQResetProc(DSHeader* header, QElement* element);  // see CodeResetMsg
+DSHeader* NormalKQResetProc(DSHeader* header, QElement* clump);  // see CodeResetMsg
 int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon* unit);
 // To the application. The modifier may add to the text about the error; null: none. It is deleted then, in any case.
 MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier = nullptr);

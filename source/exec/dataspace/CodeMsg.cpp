@@ -274,11 +274,11 @@ QElement* CodeResumeMsg(DataSpace* dataSpace)
     return RefuseBad(dataSpace, "CodeResumeMsg") ? nullptr : CallProc<QElement*>(dataSpace, kProcResume, nullptr);
 }
 
-DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* element)
+DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* clump)
 {
     if (RefuseBad(dataSpace, "CodeResetMsg"))
         return nullptr;
-    DSHeader* const running = CallProc<DSHeader*>(dataSpace, kProcReset, nullptr, element);
+    DSHeader* const running = CallProc<DSHeader*>(dataSpace, kProcReset, nullptr, clump);
     Component<IDebuggee>::Get().CodeResetStage(dataSpace->Header());
     return running;
 }

@@ -43,7 +43,7 @@ void CodeGoMsg(DataSpace* dataSpace);                             // prepares th
 QElement* CodeRetryMsg(DataSpace* dataSpace);
 QElement* CodeResumeMsg(DataSpace* dataSpace);
 // Takes the element out of the unit. Null: nothing of the data space runs any more; else its header, or that of a clone.
-DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* element);
+DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* clump);
 // Stops the caller, or tells the application for a unit that nobody called.
 void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
 

@@ -35,16 +35,16 @@ static bool IsUnitMarked(const DSHeader* header)
 
 void DSRecalcNeedsDebugCheck(DSHeader* header)
 {
-    header->needsDebugCheck = header->debugFlags[0] || header->debugFlags[1] & ~kPanelOpens || header->suspendOnCall || header->hasListA ||
+    header->needsDebugCheck = header->wantsNewValues || header->panelFlags & ~kPanelOpens || header->suspendOnCall || header->hasListA ||
                               (header->debugTable && header->debugTableActive) || AnyElementNeedsUpdate(header);
-    const bool debugs = header->debugRequest || header->debugRequest2 || IsUnitMarked(header) ||
+    const bool debugs = header->debugRequest || header->givesMemoryBack || IsUnitMarked(header) ||
                         Component<IDebuggee>::Get().HighlightsAllKQs() || Component<IJQMain>::Get().AnxiousMemoryDeallocation();
     DSSetHook(header, kHookDebug, debugs);
 }
 
 void FlagAnxiousDeallocVarProc(DSHeader* header)
 {
-    header->debugRequest2 |= 1;
+    header->givesMemoryBack |= 1;
     DSSetHook(header, kHookDebug, true);
 }
 

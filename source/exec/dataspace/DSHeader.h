@@ -110,16 +110,18 @@ struct DSHeader {
     uint32_t tag;                    /* "DATA" */
 
     uint8_t needsDebugCheck;         /* execution calls out for the debugger or the panel: DSRecalcNeedsDebugCheck */
-    uint8_t callState[2];            /* the first: DSPanelFlags of this call; the second: it is to be suspended, or tried again */
+    uint8_t callPanelFlags;          /* DSPanelFlags of this call */
+    uint8_t callSuspends;            /* this call is to be suspended, or tried again */
     uint8_t callerRecord;            /* the run has a call record: its caller's, or its own when nobody calls */
     uint8_t debugRequest;
-    uint8_t updated;                 /* the run's end gave back memory */
+    uint8_t gaveMemoryBack;          /* the run's end gave back memory */
     uint8_t running;                 /* for a caller, or callers wait */
     uint8_t initialized;
-    uint8_t panelUpdateLatch;        /* debugFlags[0] as it was when the present call began */
-    uint8_t debugFlags[2];           /* the first asks for panel updates; the second: DSPanelFlags of every call */
+    uint8_t panelUpdateLatch;        /* wantsNewValues as it was when the present call began */
+    uint8_t wantsNewValues;          /* the panel or the debugger shows what the unit writes */
+    uint8_t panelFlags;              /* DSPanelFlags of every call */
     uint8_t suspendOnCall;
-    uint8_t debugRequest2;           /* bit 0: give back memory after the run */
+    uint8_t givesMemoryBack;         /* bit 0: after the run */
     uint8_t locked;                  /* linking leaves its offsets alone */
     uint8_t debugTableActive;
     uint8_t hookFlags;               /* DSHookFlags */
@@ -192,7 +194,7 @@ struct DSHeader {
     uint8_t invariantMayEnter;       /* QE 2 takes the data space only while this is set */
     uint8_t invariantRunning;
     uint8_t reservedE[2];
-    uint8_t flagF;
+    uint8_t setByInit;               /* nobody here reads it */
     uint8_t subKQCallClass;          /* SubKQCallClass */
     uint8_t initPending;
     uint8_t isReentrantInstance;     /* cloned by the linker for one call site */
@@ -258,7 +260,7 @@ struct FPDCOInfoTableEntry {
     int32_t valueSlot;               /* of the pointer through which the code finds the value; 0: none */
     int32_t eltSize;                 /* of an array */
     uint8_t fromOperate;             /* taken from the panel's value on resume and retry */
-    uint8_t mode3;
+    uint8_t alwaysShown;             /* what the code writes reaches the panel whoever looks */
     uint8_t hdrSize;                 /* before the first element of an array or text */
     uint8_t nDims;
     uint8_t copyProcIdx;

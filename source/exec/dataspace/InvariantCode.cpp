@@ -56,15 +56,15 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
     DSHeader* const header = dataSpace->Header();
     if (!HasInvariantCodeToRun(header))
         return true;
-    EContext* const context = header->isSubroutine ? GetCurrentECTX() : nullptr;
-    if (header->isSubroutine && !context)
+    EContext* const runner = header->isSubroutine ? GetCurrentECTX() : nullptr;
+    if (header->isSubroutine && !runner)
         return true;  // only a thread of an execution system can run it
     Note(dataSpace);
     header->invariantRunning = 1;
     header->invariantElement.stage = 0;
     header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
-    if (context) {
-        SynchGo(context, header, kSynchGoInvariant);
+    if (runner) {
+        SynchGo(runner, header, kSynchGoInvariant);
         Forget(dataSpace);
         return true;
     }

@@ -70,16 +70,16 @@ private:
     size_t m_tableCount = 1;
 };
 
-void PrepareQElement(QElement* element, DSHeader* header, uint32_t index)
+void PrepareQElement(QElement* clump, DSHeader* header, uint32_t index)
 {
     // What the scheduler notes may have been saved or cloned with the rest, from the middle of a run.
-    element->link = nullptr;
-    element->context = element->waitingContext = nullptr;
-    element->queuedLevel = element->state = element->isBeingStopped = 0;
-    element->dataSpace = header;
-    element->index = index;
+    clump->link = nullptr;
+    clump->runner = clump->waitingRunner = nullptr;
+    clump->queuedLevel = clump->state = clump->isBeingStopped = 0;
+    clump->dataSpace = header;
+    clump->index = index;
     if (index >= kQECallee)
-        element->shortCount = 1;
+        clump->shortCount = 1;
 }
 
 MgErr KQInitializer::Initialize()
@@ -353,7 +353,7 @@ void KQInitializer::PrepareQElements()
     PrepareQElement(&m_header->goElement, m_header, kQEGo);
     PrepareQElement(&m_header->invariantElement, m_header, kQEInvariant);
     PrepareQElement(&m_header->entry.callee, m_header, kQECallee);
-    m_header->invariantMayEnter = m_header->flagF = 1;
+    m_header->invariantMayEnter = m_header->setByInit = 1;
     if (ExecUnits().RemoteClientPanel(m_unit) || IsForOtherCode())
         return;
     for (uint32_t i = 0; i < m_header->clumpCount; i++)

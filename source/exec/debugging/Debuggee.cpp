@@ -58,9 +58,9 @@ uint32_t Word(const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>
 struct CallSite {
     explicit CallSite(const DSHeader* header)
     {
-        if (const QElement* const element = GetCallingElement(header)) {
-            caller = element->dataSpace;
-            call = CallOf(element);
+        if (const QElement* const clump = GetCallingElement(header)) {
+            caller = clump->dataSpace;
+            call = CallOf(clump);
         }
     }
     int32_t Node() const { return call ? call->callerNode : 0; }
@@ -271,8 +271,8 @@ public:
             return;
         }
         for (const int32_t index : elements)
-            if (QElement* const element = QEFromIdx(header, index))
-                element->codeWords[0] = 0;
+            if (QElement* const clump = QEFromIdx(header, index))
+                clump->codeWords[0] = 0;
     }
 
     void SetOpenFPWhenSteppedIn(DSHeader* header, int32_t node) override
@@ -303,19 +303,19 @@ public:
 
     int32_t Fire(DSHeader* header, uint32_t index) override
     {
-        QElement* const element = QEFromIdx(header, index);
-        if (!element) {
+        QElement* const clump = QEFromIdx(header, index);
+        if (!clump) {
             DBG_REPORT(kDWarn, "Debuggee::Start Invalid qeIndex = " << index);
             return 1;
         }
         if (Component<IRTProtocol>::Get().IsRemoteExecution(header))
             return 0;
         int32_t token = 0;
-        TellObservers(&IExecutionObserver::PrepareToSuspendElement, element, &token);
-        if (element->context)
-            EnqESystemRunQ(element->context->system, element);
+        TellObservers(&IExecutionObserver::PrepareToSuspendElement, clump, &token);
+        if (clump->runner)
+            EnqESystemRunQ(clump->runner->system, clump);
         else
-            EnQRunQ(element);
+            EnQRunQ(clump);
         TellObservers(&IExecutionObserver::SuspendElement, token);
         return 0;
     }
@@ -367,7 +367,7 @@ public:
             PostSubKQCall(header, site, false);
     }
 
-    bool SingleNodeExec(QElement* element, const SStepArgs* args) override;
+    bool SingleNodeExec(QElement* clump, const SStepArgs* args) override;
     bool HighlightsAllKQs() override { return GetSetting("ExecHiliteTracing"); }
 
     void SStepCallStage(DSHeader* header, const SStepArgs* args) override
@@ -379,9 +379,9 @@ public:
         entry[kStepPending] = 0;
     }
 
-    void SStepProbesCompleteStage(DSHeader* header, QElement* element) override
+    void SStepProbesCompleteStage(DSHeader* header, QElement* clump) override
     {
-        const auto* const args = static_cast<const SStepArgs*>(element->savedResumePoint);
+        const auto* const args = static_cast<const SStepArgs*>(clump->savedResumePoint);
         if (args->stage != 2 && args->nextCall && FlagsOf(header, args->nextCall) & (kNodeStep | kNodeHilite))
             ChangeWishes(DSDatum<KQParamTable>(header, args->callOffset), kCallOptionsAreNew, true);
     }
@@ -399,8 +399,8 @@ private:
             DBG_REPORT(kDWarnInternal, "This should never happen (remove this case if we use newStyleNodeDebug)");
             return;
         }
-        for (uint32_t i = kQEGo; QElement* const element = QEFromIdx(header, i); i++)
-            element->codeWords[0] = 0;
+        for (uint32_t i = kQEGo; QElement* const clump = QEFromIdx(header, i); i++)
+            clump->codeWords[0] = 0;
     }
 
     void PauseAtStart(DSHeader* header)
@@ -413,9 +413,9 @@ private:
     }
 };
 
-bool Debuggee::SingleNodeExec(QElement* element, const SStepArgs* args)
+bool Debuggee::SingleNodeExec(QElement* clump, const SStepArgs* args)
 {
-    DSHeader* const header = element->dataSpace;
+    DSHeader* const header = clump->dataSpace;
     if (args->stage > 2) {
         DBG_REPORT(kDWarn, "SingleNodeExec() bad whenCalled value!!");
         return false;
@@ -424,18 +424,18 @@ bool Debuggee::SingleNodeExec(QElement* element, const SStepArgs* args)
     if (!debugger)
         return false;
     const Stop stop(EntryOf(header, args->node), *args);
-    SingleNodeExecRec record = {header->unit, element->index, stop.step, stop.found, stop.node, args, 0, 0, stop.stops, stop.breaks};
+    SingleNodeExecRec record = {header->unit, clump->index, stop.step, stop.found, stop.node, args, 0, 0, stop.stops, stop.breaks};
     if (stop.pauses) {
-        if (EContext* const context = GetCurrentECTX(); context && args->stage != 2 && !GetPauseWord(context))
-            SetPauseWord(context, 1);
-        TellObservers(&IExecutionObserver::SuspendProfiling, element);
+        if (EContext* const runner = GetCurrentECTX(); runner && args->stage != 2 && !GetPauseWord(runner))
+            SetPauseWord(runner, 1);
+        TellObservers(&IExecutionObserver::SuspendProfiling, clump);
         if (const CallSite site(header); site.caller) {
             ReportCaller(site);
             record.callerID = ExecUnits().GetServerKQID(site.caller->unit);
             record.callerNode = site.Node();
         }
     }
-    TellObservers(&IExecutionObserver::EnqueuedElement, element);
+    TellObservers(&IExecutionObserver::EnqueuedElement, clump);
     if (stop.pauses)
         debugger->SingleNodeExecEvent(record);
     return stop.pauses;

@@ -47,24 +47,24 @@ MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane)
 
 // On the main thread the unit may need what only its outermost loop does, such as to open another unit. The call's own loop stands in for
 // that one.
-static MgErr RunCall(DSHeader* header, EContext* context, int32_t keepPauseMark)
+static MgErr RunCall(DSHeader* header, EContext* runner, int32_t keepPauseMark)
 {
     const NestedCall standsInForRootLoop;
-    const int32_t mark = TakePauseWord(context, keepPauseMark);
+    const int32_t mark = TakePauseWord(runner, keepPauseMark);
     if (header->paramTable)
         header->paramTable->flags |= kCallOptionsHold;
-    const bool ran = SynchGo(context, header, kSynchGoCall);
+    const bool ran = SynchGo(runner, header, kSynchGoCall);
     if (mark)
-        SetPauseWord(context, mark);
+        SetPauseWord(runner, mark);
     return ran ? kNoErr : kUnspecifiedErr;
 }
 
-MgErr CallKQEntryOnECTX(DSHeader* header, EContext* context, int32_t keepPauseMark)
+MgErr CallKQEntryOnECTX(DSHeader* header, EContext* runner, int32_t keepPauseMark)
 {
     if (!header)
         return kUnspecifiedErr;
-    if (context)
-        return RunCall(header, context, keepPauseMark);
+    if (runner)
+        return RunCall(header, runner, keepPauseMark);
     EContext* const borrowed = GetEntryPointEC();
     if (!borrowed)
         return kUnspecifiedErr;

@@ -28,11 +28,11 @@ void* UnitRun::CalleeDone()
     }
     if (isReset)
         return CallerDone();
-    TellObservers(&IExecutionObserver::TraceGo, m_element, m_header);
+    TellObservers(&IExecutionObserver::TraceGo, m_clump, m_header);
     const int32_t callers = int32_t(Caller()->systemIndex);
     if (!HasToHopTo(callers))
         return EnterCaller();
-    m_header->systemIndex = uint32_t(m_element->context->index);  // to come back to
+    m_header->systemIndex = uint32_t(m_clump->runner->index);  // to come back to
     return HopTo(callers, kStageEnterCaller);
 }
 
@@ -58,23 +58,23 @@ void UnitRun::DeliverOutputs()
 
 bool UnitRun::HasToHopTo(int32_t systemIndex) const
 {
-    return m_header->paramTable->flags & kCallReturnsHome && m_element->context->index != systemIndex;
+    return m_header->paramTable->flags & kCallReturnsHome && m_clump->runner->index != systemIndex;
 }
 
 void* UnitRun::HopTo(int32_t systemIndex, uint32_t nextStage)
 {
-    m_element->stage = nextStage;
-    EnqESystemRunQ(GetESystem(systemIndex), m_element);
+    m_clump->stage = nextStage;
+    EnqESystemRunQ(GetESystem(systemIndex), m_clump);
     return nullptr;
 }
 
 void* UnitRun::EnterCaller()
 {
     QElement& go = m_header->goElement;
-    go.waitingContext = go.context;
+    go.waitingRunner = go.runner;
     go.state = kQEBusy;
     go.stage = kStageCallerDone;
-    return EnterEntryOf(Caller(), m_element->context);
+    return EnterEntryOf(Caller(), m_clump->runner);
 }
 
 void* UnitRun::CallerDone()
@@ -86,7 +86,7 @@ void* UnitRun::CallerDone()
 void* UnitRun::EndOfCall()
 {
     m_header->systemIndex = kStandardNormalSystem;
-    TellObservers(&IExecutionObserver::TraceFinish, m_element, m_header);
+    TellObservers(&IExecutionObserver::TraceFinish, m_clump, m_header);
     if (m_header->proxyCallerRef && Component<IAppServerExec>::Get().ProxyCallerAsyncRef_InSyncGo(m_header->proxyCallerRef))
         return EndSynchronousCall(), nullptr;
     return TellOfEnd();
@@ -94,11 +94,11 @@ void* UnitRun::EndOfCall()
 
 void UnitRun::EndSynchronousCall()
 {
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
-    EContext* const context = m_element->context;
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
+    EContext* const runner = m_clump->runner;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        const bool aborted = m_element->isBeingStopped == 1;
+        const bool aborted = m_clump->isBeingStopped == 1;
         if (aborted) {
             m_header->goElement.isBeingStopped = 0;
             m_header->entry.callee.state = kQEIdle;
@@ -108,9 +108,9 @@ void UnitRun::EndSynchronousCall()
         AtomicIncrement(&m_header->callCounter);
         m_header->goElement.state = kQEIdle;  // the caller may go on from here
     }
-    if (context->synchronous == m_element)
+    if (runner->synchronous == m_clump)
         return;
-    for (EContext* const other : context->system->Contexts())
-        if (other->synchronous == m_element)
+    for (EContext* const other : runner->system->Contexts())
+        if (other->synchronous == m_clump)
             ThEventSignal(other->event);
 }

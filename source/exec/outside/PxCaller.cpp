@@ -86,7 +86,7 @@ MgErr CallRecord::Fill()
 
 static void PrepareElements(DSHeader* header)
 {
-    const struct { QElement* element; uint32_t index; } elements[] = {
+    const struct { QElement* clump; uint32_t index; } elements[] = {
         {&header->entry.callee, kQECallee}, {&header->goElement, kQEGo}, {&header->invariantElement, kQEInvariant}};
     for (const auto& [element, index] : elements) {
         element->dataSpace = header;
@@ -125,7 +125,7 @@ static MgErr PxCallerInitProc(DSHeader* header)
     const MgErr err = CallRecord(header, pane).Fill();
     if (header->nodeFlags)
         memset(header->nodeFlags, 1, size_t(header->nodeFlagCount));
-    header->debugFlags[0] = header->debugFlags[1] = header->suspendOnCall = 0;
+    header->wantsNewValues = header->panelFlags = header->suspendOnCall = 0;
     DSRecalcNeedsDebugCheck(header);
     PrepareElements(header);
     return err;
@@ -152,9 +152,9 @@ int32_t EmptyKQDisposeProc(DSHeader* header)
 
 static int32_t EmptyProc(DSHeader*) { return 0; }
 
-static DSHeader* PxCallerResetProc(DSHeader* header, QElement* element)
+static DSHeader* PxCallerResetProc(DSHeader* header, QElement* clump)
 {
-    const DSHeader* const reset = RemQEKQEntry(element, &header->entry);
+    const DSHeader* const reset = RemQEKQEntry(clump, &header->entry);
     if (!reset)
         return nullptr;
     if (reset != header) {

@@ -101,7 +101,7 @@ MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, int
         if (!source)
             return kArgErr;
     }
-    if (mode == kTransferCode && element->mode3)
+    if (mode == kTransferCode && element->alwaysShown)
         mode = kTransferForced;
     else if (!element->isConstant && element->fromOperateHook)
         mode = kTransferAlways;
@@ -144,12 +144,12 @@ MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination
     return err;
 }
 
-MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* element, GlobProfRec* record)
+MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* clump, GlobProfRec* record)
 {
-    TellObservers(&IExecutionObserver::StartGlobalAccessWithData, element, record, header, static_cast<const uint8_t*>(data),
+    TellObservers(&IExecutionObserver::StartGlobalAccessWithData, clump, record, header, static_cast<const uint8_t*>(data),
                   DSFPElements(header));
     const MgErr err = CodeDCOCopyToOpMsg(header->owner, index, data);
-    TellObservers(&IExecutionObserver::StopGlobalAccess, element, record);
+    TellObservers(&IExecutionObserver::StopGlobalAccess, clump, record);
     return err;
 }
 

@@ -48,22 +48,22 @@ struct Transfer {
 // Tells execution observers how long a global unit is accessed.
 class ObservedAccess {
 public:
-    ObservedAccess(QElement* element, GlobProfRec* record) : m_element(element), m_record(record)
+    ObservedAccess(QElement* clump, GlobProfRec* record) : m_clump(clump), m_record(record)
     {
-        TellObservers(&IExecutionObserver::StartGlobalAccess, element, record);
+        TellObservers(&IExecutionObserver::StartGlobalAccess, clump, record);
     }
-    ObservedAccess(const Transfer& transfer, const void* source, QElement* element, GlobProfRec* record)
-        : m_element(element), m_record(record)
+    ObservedAccess(const Transfer& transfer, const void* source, QElement* clump, GlobProfRec* record)
+        : m_clump(clump), m_record(record)
     {
-        TellObservers(&IExecutionObserver::StartGlobalAccessWithData, element, record, transfer.header,
+        TellObservers(&IExecutionObserver::StartGlobalAccessWithData, clump, record, transfer.header,
                       static_cast<const uint8_t*>(source), transfer.element);
     }
-    ~ObservedAccess() { TellObservers(&IExecutionObserver::StopGlobalAccess, m_element, m_record); }
+    ~ObservedAccess() { TellObservers(&IExecutionObserver::StopGlobalAccess, m_clump, m_record); }
     ObservedAccess(const ObservedAccess&) = delete;
     ObservedAccess& operator=(const ObservedAccess&) = delete;
 
 private:
-    QElement* m_element;
+    QElement* m_clump;
     GlobProfRec* m_record;
 };
 
@@ -227,14 +227,14 @@ MgErr MakeEmpty(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size
 
 }  // namespace
 
-MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, int32_t mode, QElement* element,
+MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, int32_t mode, QElement* clump,
                            GlobProfRec* record, int32_t convert)
 {
     const Transfer transfer(header, index);
     const bool forced = header->panelUpdateLatch || mode == kTransferPanel || mode == kTransferForced;
     if (!transfer || (!forced && mode != kTransferAlways))
         return kNoErr;
-    const ObservedAccess access(transfer, source, element, record);
+    const ObservedAccess access(transfer, source, clump, record);
     return CodeOf([&] { return TransferWrite(transfer, mode == kTransferForced ? kTransferCode : mode).Write(source, convert); });
 }
 
@@ -248,12 +248,12 @@ static uint8_t* WaitingValue(FPDCOStatus* status, int32_t mode)
     }
 }
 
-MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, int32_t mode, QElement* element, GlobProfRec* record)
+MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, int32_t mode, QElement* clump, GlobProfRec* record)
 {
     const Transfer transfer(header, index);
     if (!transfer)
         return kNoErr;
-    const ObservedAccess access(element, record);
+    const ObservedAccess access(clump, record);
     const StatusLock holder(transfer.status);
     uint8_t* const waiting = WaitingValue(transfer.status, mode);
     if (waiting ? !*waiting : mode != kTransferAlways)
@@ -264,12 +264,12 @@ MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, in
     return err;
 }
 
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* element, GlobProfRec* record)
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record)
 {
     const Transfer transfer(header, index);
     if (!transfer)
         return kNoErr;
-    const ObservedAccess access(element, record);
+    const ObservedAccess access(clump, record);
     if (!transfer.IsUnwatched())
         return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
     const StatusLock holder(transfer.status);
@@ -278,23 +278,23 @@ MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source,
     return kNoErr;
 }
 
-MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* element, GlobProfRec* record)
+MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* clump, GlobProfRec* record)
 {
     const Transfer transfer(header, index);
     if (!transfer)
         return kNoErr;
-    const ObservedAccess access(element, record);
+    const ObservedAccess access(clump, record);
     const StatusLock holder(transfer.status);
     std::memcpy(destination, transfer.value, transfer.element->flatSize);
     return kNoErr;
 }
 
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, QElement* element, GlobProfRec* record, int32_t size)
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, QElement* clump, GlobProfRec* record, int32_t size)
 {
     const Transfer transfer(header, index);
     if (!transfer)
         return kNoErr;
-    const ObservedAccess access(element, record);
+    const ObservedAccess access(clump, record);
     if (!transfer.IsUnwatched())
         return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
     const StatusLock holder(transfer.status);
@@ -311,12 +311,12 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* sour
     return kNoErr;
 }
 
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, QElement* element, GlobProfRec* record, int32_t size)
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, QElement* clump, GlobProfRec* record, int32_t size)
 {
     const Transfer transfer(header, index);
     if (!transfer)
         return kNoErr;
-    const ObservedAccess access(element, record);
+    const ObservedAccess access(clump, record);
     const StatusLock holder(transfer.status);
     const UHandle value = *reinterpret_cast<UHandle*>(transfer.value);
     uint32_t bytes;

@@ -19,18 +19,18 @@ extern "C" {
 // An index outside, or a data space without elements: 0, and nothing happens. The element and the record are those of
 // the access to a global unit, for execution observers; both may be null.
 // Convert: the source is a view of such a value.
-MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, int32_t mode, QElement* element,
+MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, int32_t mode, QElement* clump,
                            GlobProfRec* record, int32_t convert);
-MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, int32_t mode, QElement* element, GlobProfRec* record);
+MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, int32_t mode, QElement* clump, GlobProfRec* record);
 
 // For values without handles.
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* element, GlobProfRec* record);
-MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* element, GlobProfRec* record);
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record);
+MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* clump, GlobProfRec* record);
 
 // For handles whose elements hold none. Size 0: what the source has, and the other handle is resized. -1 and positive:
 // what the sizes in the source say, for which the caller has made room; positive is that room. Below -1: so many bytes,
 // without the highest bit.
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, QElement* element, GlobProfRec* record, int32_t size);
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, QElement* element, GlobProfRec* record, int32_t size);
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, QElement* clump, GlobProfRec* record, int32_t size);
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, QElement* clump, GlobProfRec* record, int32_t size);
 
 }

@@ -137,7 +137,7 @@ private:
 class Posting {
 public:
     Posting(ExecPostedProcRec* record, uint32_t loopKind, ExecPostedProc refuse)
-        : m_record(record), m_resumption(record->pb->resumption), m_clump(record->pb->clump), m_mark(&StoppedFor(*m_clump).isBeingStopped), m_context(m_clump->context),
+        : m_record(record), m_resumption(record->pb->resumption), m_clump(record->pb->clump), m_mark(&StoppedFor(*m_clump).isBeingStopped), m_runner(m_clump->runner),
           m_loopKind(loopKind & ~kPostsAlways), m_postsAlways(loopKind & kPostsAlways), m_refuse(refuse)
     {
     }
@@ -154,7 +154,7 @@ private:
 
     bool MayRunHere() const
     {
-        if (m_postsAlways || !m_context || !m_context->OnUISystem())
+        if (m_postsAlways || !m_runner || !m_runner->OnUISystem())
             return false;
         IJQMain& main = Component<IJQMain>::Get();
         const bool wantsRoot = m_loopKind == 1 || m_loopKind == 7 || m_loopKind == 8;
@@ -172,20 +172,20 @@ private:
 
     int32_t RunHere()
     {
-        if (m_context->running != m_clump)
+        if (m_runner->running != m_clump)
             DBG_REPORT(kDAbort, "Wrong execution context for queue element!");
-        QElement* const outer = std::exchange(m_context->nested, m_clump);  // its event loop may run other clumps
+        QElement* const outer = std::exchange(m_runner->nested, m_clump);  // its event loop may run other clumps
         const int32_t result = Call(m_record);
-        m_context->nested = outer;
+        m_runner->nested = outer;
         if (result) {  // it may have ended since, and the record with it
             Wait();
             return result;
         }
         ExecPostedProcRec::Dispose(m_record);
-        if (m_context->running == m_clump)
+        if (m_runner->running == m_clump)
             return 0;
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
-        EnqESystemRunQ(m_context->system, m_clump);
+        EnqESystemRunQ(m_runner->system, m_clump);
         return 1;
     }
 
@@ -232,7 +232,7 @@ private:
     const uint32_t m_resumption;
     QElement* const m_clump;
     const uint8_t* const m_mark;
-    EContext* const m_context;
+    EContext* const m_runner;
     const uint32_t m_loopKind;
     const bool m_postsAlways;
     const ExecPostedProc m_refuse;

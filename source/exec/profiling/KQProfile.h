@@ -74,10 +74,10 @@ struct ProfStats {
     int32_t blocksAtStart = 0, bytesAtStart = 0;
 };
 
-inline ElementClock* ClockOf(const QElement* element)  // null: its data space isn't measured
+inline ElementClock* ClockOf(const QElement* clump)  // null: its data space isn't measured
 {
-    ProfStats* const stats = element && element->dataSpace ? element->dataSpace->profile : nullptr;
-    return stats && element->index < stats->clocks.size() ? &stats->clocks[element->index] : nullptr;
+    ProfStats* const stats = clump && clump->dataSpace ? clump->dataSpace->profile : nullptr;
+    return stats && clump->index < stats->clocks.size() ? &stats->clocks[clump->index] : nullptr;
 }
 // Charges the time since its start to the clock, if it was running; the next one starts at the same moment. Both may be
 // null.

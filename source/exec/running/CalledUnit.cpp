@@ -1,5 +1,5 @@
 // A unit that compiled code calls: what the engine does before and after the unit's own code. Panels may have to catch up
-// first; then the unit's element waits, and the panel's side queues it again.
+// first; then the unit's clump waits, and the panel's side queues it again.
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include "exec/calls/SubrCalls.h"
@@ -102,7 +102,7 @@ void* UnitRun::TakeInputsOnly()
 
 static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
-// A reset finds the element waiting, with its event, or running: else it would go on twice.
+// A reset finds the clump waiting, with its event, or running: else it would go on twice.
 RunStatus UnitRun::SuspendAndTell(QElementState state, int32_t code, uint32_t flags)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
@@ -123,12 +123,12 @@ void* UnitRun::PanelNotice(bool isAsked)
 {
     if (IsCalleeReset())
         return Status(kRunIsReset);
-    const uint8_t notice = m_header->callState[0];
+    const uint8_t notice = m_header->callPanelFlags;
     m_header->stopNotice = 0;
-    if (!notice && !m_header->callState[1])
+    if (!notice && !m_header->callSuspends)
         return Status(kRunGoesOn);
     const bool staysOpen = !isAsked && (m_header->windowOpen || ExecUnits().KQHasRemoteClients(m_header->unit));
-    m_header->callState[0] = m_header->stopNotice = staysOpen ? 0 : notice & kPanelOpens;
+    m_header->callPanelFlags = m_header->stopNotice = staysOpen ? 0 : notice & kPanelOpens;
     Callee().stage = kStageAfterPanel;
     return Status(SuspendAndTell(kQESuspendedForPanel, kPanelOpenEvent, notice & kPanelIsLogged));
 }
@@ -137,7 +137,7 @@ void* UnitRun::AfterPanel()
 {
     if (IsCalleeReset() || Component<IEditor>::Get().ResetKQForOpenFPCompleteIfNecessary(m_header))
         return Status(kRunIsReset);
-    if (!m_header->callState[1])
+    if (!m_header->callSuspends)
         return Status(kRunGoesOn);
     Callee().resumePoint = m_header->codeBase + DSInitBlock(m_header)->resumeCode;
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());

@@ -24,7 +24,7 @@ static const DSHeader* TopLevelOf(const DSHeader* header)
 bool UnitRun::IsAtUnwatchedNode() const
 {
     const SStepArgs* const record = StopRecord();
-    if (record->nextCall || m_element->isBeingStopped == 1 || ExecObserverDispatcher::HasObservers())
+    if (record->nextCall || m_clump->isBeingStopped == 1 || ExecObserverDispatcher::HasObservers())
         return false;
     if (!m_header->debugTable || record->node >= m_header->debugNodeCount)
         return true;
@@ -35,27 +35,27 @@ bool UnitRun::IsAtUnwatchedNode() const
 
 void* UnitRun::GoOn()
 {
-    const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_element->savedResumePoint, nullptr));
-    m_element->stage = 4;  // it is in its code
-    return m_element->resumePoint = m_header->codeBase + record->goOnCode;
+    const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_clump->savedResumePoint, nullptr));
+    m_clump->stage = 4;  // it is in its code
+    return m_clump->resumePoint = m_header->codeBase + record->goOnCode;
 }
 
 void* UnitRun::Resume()
 {
-    if (m_element->isBeingStopped == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
+    if (m_clump->isBeingStopped == 1 || TopLevelRunsUnstepped(TopLevelOf(m_header)))
         return Leave();
-    TheDebuggee().SStepProbesCompleteStage(m_header, m_element);
-    m_element->stage = kStageAfterPause;
-    return TheDebuggee().SingleNodeExec(m_element, StopRecord()) ? nullptr : GoOn();
+    TheDebuggee().SStepProbesCompleteStage(m_header, m_clump);
+    m_clump->stage = kStageAfterPause;
+    return TheDebuggee().SingleNodeExec(m_clump, StopRecord()) ? nullptr : GoOn();
 }
 
 void* UnitRun::Leave()
 {
-    const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_element->savedResumePoint, nullptr));
-    m_element->resumePoint = m_header->codeBase + (m_element->isBeingStopped == 1 ? record->abortCode : record->goOnCode);
-    m_element->stage = 4;
+    const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_clump->savedResumePoint, nullptr));
+    m_clump->resumePoint = m_header->codeBase + (m_clump->isBeingStopped == 1 ? record->abortCode : record->goOnCode);
+    m_clump->stage = 4;
     TheDebuggee().SStepCompleteStage(m_header, record);
-    return m_element->resumePoint;
+    return m_clump->resumePoint;
 }
 
 void* UnitRun::BeforeNode()
@@ -66,8 +66,8 @@ void* UnitRun::BeforeNode()
     TheDebuggee().SStepCallStage(m_header, record);
     const uint8_t probes = record->stage ? TheDebuggee().ProbeFlag(m_header, record) : 0;
     if (probes) {
-        m_element->stage = kStageAfterProbe;
-        if (Component<IProbeRuntime>::Get().NodeProbeUpdate(record->probes[0], record->probes[1], m_header->owner, m_element, probes))
+        m_clump->stage = kStageAfterProbe;
+        if (Component<IProbeRuntime>::Get().NodeProbeUpdate(record->probes[0], record->probes[1], m_header->owner, m_clump, probes))
             return nullptr;
     }
     return Resume();
@@ -76,10 +76,10 @@ void* UnitRun::BeforeNode()
 void* UnitRun::AfterProbe()
 {
     constexpr uint8_t kBrokeAtProbe = 7;
-    if (m_element->isBeingStopped == 1)
+    if (m_clump->isBeingStopped == 1)
         return Leave();
-    if (m_element->state == kBrokeAtProbe) {
-        m_element->state = kQEBusy;
+    if (m_clump->state == kBrokeAtProbe) {
+        m_clump->state = kQEBusy;
         TheDebuggee().ChangeTempBreakPoint(m_header, StopRecord()->node, true);
     }
     return Resume();
@@ -93,13 +93,13 @@ void* UnitRun::ErrorStop()
     const int32_t node = int32_t(record->stage);
     void* const goOn = m_header->codeBase + record->goOnCode;
     if (m_header->isSubroutine) {
-        if (QElement* const caller = m_element->context->subroutineCaller)
+        if (QElement* const caller = m_clump->runner->subroutineCaller)
             caller->state = kQEEndsWithCall;
         NormalKQErrorStopProc(m_header, node, error, m_header->unit);
         return goOn;
     }
-    m_element->resumePoint = goOn;
-    m_element->state = kQESuspended;  // a reset lets it go on
+    m_clump->resumePoint = goOn;
+    m_clump->state = kQESuspended;  // a reset lets it go on
     NormalKQErrorStopProc(m_header, node, error, m_header->unit);
     return nullptr;
 }
@@ -119,11 +119,11 @@ void* UnitRun::ProbeCall()
             if (m_header->paramTable)
                 m_header->paramTable->flags = kNewCall;
             go.state = kQEBusy;
-            go.waitingContext = go.context;
+            go.waitingRunner = go.runner;
             go.paramTable = m_header->paramTable;
         }
     }
-    return isReset ? ProbeDone() : EnterEntryOf(m_header, go.context);
+    return isReset ? ProbeDone() : EnterEntryOf(m_header, go.runner);
 }
 
 // Its answer is read before anybody can start it again with another value.
@@ -143,10 +143,10 @@ void* UnitRun::ProbeDone()
             if (isForIt && breaks && *static_cast<const uint8_t*>(breaks))
                 probed->state = kBrokeAtProbe;
         }
-        m_element->isBeingStopped = 0;
-        m_element->state = kQEIdle;
+        m_clump->isBeingStopped = 0;
+        m_clump->state = kQEIdle;
     }
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
     if (probed)
         (void)probes.ScheduleProbedQE(probed);
     return nullptr;

@@ -69,7 +69,7 @@ private:
 
 bool EndOfRun::Write() const
 {
-    const auto end = [](QElement& element) { element.state = kQEIdle, element.isBeingStopped = 0; };
+    const auto end = [](QElement& clump) { clump.state = kQEIdle, clump.isBeingStopped = 0; };
     const ThMutexHolder holder(m_header->entry.rights);
     const bool wasReset = m_header->goElement.isBeingStopped == 1;
     end(m_header->goElement);

@@ -20,14 +20,14 @@
 
 uint8_t gUseFactoredCallForGo;
 
-void* KQNormalCRoutine(DSHeader* header, QElement* element)
+void* KQNormalCRoutine(DSHeader* header, QElement* clump)
 {
-    if (!element) {
+    if (!clump) {
         DBG_REPORT(kDAbort, "qe should not be NULL");
         return nullptr;
     }
     constexpr uint32_t kForeign = 1;
-    return UnitRun(header, element).Do(element->dataSpace == header ? element->stage : kForeign);
+    return UnitRun(header, clump).Do(clump->dataSpace == header ? clump->stage : kForeign);
 }
 
 void* UnitRun::Refuse(const char* report) const
@@ -80,17 +80,17 @@ void* UnitRun::Start()
     MgErr err = kNoErr;
     {
         const ThMutexHolder holder(m_header->entry.rights);
-        if (m_element->isBeingStopped == 1) {
-            m_element->stage = kStageFinish;
+        if (m_clump->isBeingStopped == 1) {
+            m_clump->stage = kStageFinish;
         } else if (IsGo()) {
             err = CopyInTopLevelData();
-        } else if (m_element == &m_header->invariantElement) {
+        } else if (m_clump == &m_header->invariantElement) {
             m_header->invariantRunning = 1;
         }
     }
-    if (m_element->stage == kStageFinish)
+    if (m_clump->stage == kStageFinish)
         return Finish();
-    TellObservers(&IExecutionObserver::TraceGo, m_element, m_header);
+    TellObservers(&IExecutionObserver::TraceGo, m_clump, m_header);
     if (!err)
         return EnterCode();
     NormalKQErrorStopProc(m_header, 0, err, m_header->unit);
@@ -145,80 +145,80 @@ MgErr UnitRun::CopyInTopLevelData()
     return err;
 }
 
-void* EnterEntryOf(DSHeader* header, EContext* context)
+void* EnterEntryOf(DSHeader* header, EContext* runner)
 {
-    return EnterClumpCode(reinterpret_cast<void*>(header->procs[kProcEntry]), header, reinterpret_cast<int32_t*>(&context->slice),
-                          context->running, 0);
+    return EnterClumpCode(reinterpret_cast<void*>(header->procs[kProcEntry]), header, reinterpret_cast<int32_t*>(&runner->slice),
+                          runner->running, 0);
 }
 
 void* UnitRun::EnterCode()
 {
     if (gUseFactoredCallForGo)
         return EnterAcquired();
-    EContext* const context = m_element->context;
-    m_element->waitingContext = context;
-    m_element->state = kQEBusy;
-    m_element->stage = kStageFinish;
-    return EnterEntryOf(m_header, context);
+    EContext* const runner = m_clump->runner;
+    m_clump->waitingRunner = runner;
+    m_clump->state = kQEBusy;
+    m_clump->stage = kStageFinish;
+    return EnterEntryOf(m_header, runner);
 }
 
 // The run takes the data space as a caller would, and gives it back in the end.
 void* UnitRun::EnterAcquired()
 {
-    EContext* const context = m_element->context;
-    m_element->stage = kStageEnterCode;
+    EContext* const runner = m_clump->runner;
+    m_clump->stage = kStageEnterCode;
     using Acquire = DSHeader*(DSHeader*, QElement*, int32_t);
-    DSHeader* const taken = CodeProcAs<Acquire>(m_header->procs[kProcAcquireReentrant])(m_header, m_element, 0);
+    DSHeader* const taken = CodeProcAs<Acquire>(m_header->procs[kProcAcquireReentrant])(m_header, m_clump, 0);
     switch (intptr_t(taken)) {
     case kCallerWaits: return nullptr;
-    case kCalleeBusy: return m_element->resumePoint;
+    case kCalleeBusy: return m_clump->resumePoint;
     case kCallerMayNot:
-    case kInputsCopied: m_element->stage = kStageFinish; return Finish();
+    case kInputsCopied: m_clump->stage = kStageFinish; return Finish();
     }
     if (taken != m_header)
         DBG_REPORT(kDWarn, "why change in DS for go?");
-    m_header->runContext = context;
-    m_element->state = kQEBusy;
-    m_element->stage = kStageReleaseAndFinish;
-    m_header->callState[0] = m_header->callState[1] = 0;
+    m_header->runContext = runner;
+    m_clump->state = kQEBusy;
+    m_clump->stage = kStageReleaseAndFinish;
+    m_header->callPanelFlags = m_header->callSuspends = 0;
     m_header->callerRecord = 0;
     m_header->panelUpdateLatch = 1;
     m_header->go = 1;
-    m_element->waitingContext = context;
-    context->running = &taken->entry.callee;
-    m_header->entry.system = context->system;
-    TellObservers(&IExecutionObserver::SubKQEntrance, context, m_element, &m_header->entry.callee, 0);
-    return EnterEntryOf(m_header, context);
+    m_clump->waitingRunner = runner;
+    runner->running = &taken->entry.callee;
+    m_header->entry.system = runner->system;
+    TellObservers(&IExecutionObserver::SubKQEntrance, runner, m_clump, &m_header->entry.callee, 0);
+    return EnterEntryOf(m_header, runner);
 }
 
 void* UnitRun::ReleaseAndFinish()
 {
-    const bool isOwn = IsGo() || m_element == &m_header->invariantElement;
+    const bool isOwn = IsGo() || m_clump == &m_header->invariantElement;
     if (!gUseFactoredCallForGo || !isOwn)
         return Finish();
     using Release = int32_t(DSHeader*, QElement*);
-    m_element->stage = kStageFinish;  // for another thread, if it goes on there
-    return CodeProcAs<Release>(m_header->procs[kProcReleaseReentrant])(m_header, m_element) ? nullptr : Finish();
+    m_clump->stage = kStageFinish;  // for another thread, if it goes on there
+    return CodeProcAs<Release>(m_header->procs[kProcReleaseReentrant])(m_header, m_clump) ? nullptr : Finish();
 }
 
 void* UnitRun::Finish()
 {
-    TellObservers(&IExecutionObserver::TraceFinish, m_element, m_header);
+    TellObservers(&IExecutionObserver::TraceFinish, m_clump, m_header);
     if (IsGo())
         return TellOfEnd();
     const ThMutexHolder holder(m_header->entry.rights);
-    m_element->state = kQEIdle;
-    m_element->isBeingStopped = 0;
+    m_clump->state = kQEIdle;
+    m_clump->isBeingStopped = 0;
     m_header->invariantRunning = 0;
     return nullptr;
 }
 
-// A run that nobody hears the end of would never be over: without memory the element tries again.
+// A run that nobody hears the end of would never be over: without memory the clump tries again.
 void* UnitRun::TellOfEnd()
 {
     if (!PostKQDoneRunning(m_header->owner)) {
-        m_element->stage = kStageTellOfEnd;
-        EnQRunQ(m_element);
+        m_clump->stage = kStageTellOfEnd;
+        EnQRunQ(m_clump);
     }
     return nullptr;
 }

@@ -1,12 +1,12 @@
 // The engine's side of a unit's run. Compiled code comes here for everything that it doesn't do itself: it sets the stage
-// of its element and calls procedure 0 of its data space.
+// of its clump and calls procedure 0 of its data space.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 
 extern "C" {
 
-// Null: the element stops here. Else where it goes on, or a status of 1 to 4 for the code that called.
-void* KQNormalCRoutine(DSHeader* header, QElement* element);
+// Null: the clump stops here. Else where it goes on, or a status of 1 to 4 for the code that called.
+void* KQNormalCRoutine(DSHeader* header, QElement* clump);
 
 }
 

@@ -13,27 +13,27 @@ namespace {
 // The arguments of the event.
 struct Notice {
     explicit Notice(const uint32_t args[8])
-        : unit(reinterpret_cast<Gexon*>(args[0])), element(reinterpret_cast<QElement*>(args[1])), header(reinterpret_cast<DSHeader*>(args[2])),
+        : unit(reinterpret_cast<Gexon*>(args[0])), clump(reinterpret_cast<QElement*>(args[1])), header(reinterpret_cast<DSHeader*>(args[2])),
           call(args[3]), flags(args[4])
     {
     }
 
     bool IsOfLiveUnit() const { return ExecUnits().IsValidKQ(unit) && ExecUnits().GetDSHeader(unit) == header; }
 
-    // A reset, or another run, can have come first. From here on the element counts as running.
+    // A reset, or another run, can have come first. From here on the clump counts as running.
     bool TakeElement(QElementState waiting) const
     {
         if (!IsOfLiveUnit())
             return false;
         const ThMutexHolder holder(header->entry.rights);
-        if (DSCallCounter(header) != call || element->state != waiting)
+        if (DSCallCounter(header) != call || clump->state != waiting)
             return false;
-        element->state = kQEBusy;
+        clump->state = kQEBusy;
         return true;
     }
 
     Gexon* const unit;
-    QElement* const element;
+    QElement* const clump;
     DSHeader* const header;
     const uint32_t call;
     const uint32_t flags;
@@ -57,9 +57,9 @@ void PanelOpenEventProc(const uint32_t args[8])
     const Notice notice(args);
     if (!notice.TakeElement(kQESuspendedForPanel))
         return;
-    AskOrGoOn(notice.element, [&] {
-        return Component<IRemotePanel>::Get().OpenSubPanel(notice.unit, notice.element, notice.flags) ||
-               Component<IRTProtocol>::Get().SendExecOpenFP(notice.header->owner, notice.flags, notice.element);
+    AskOrGoOn(notice.clump, [&] {
+        return Component<IRemotePanel>::Get().OpenSubPanel(notice.unit, notice.clump, notice.flags) ||
+               Component<IRTProtocol>::Get().SendExecOpenFP(notice.header->owner, notice.flags, notice.clump);
     });
 }
 
@@ -67,15 +67,15 @@ void PanelOpenEventProc(const uint32_t args[8])
 static bool AskToClose(const Notice& notice)
 {
     const bool isAtClients = ExecUnits().KQHasRemoteClients(notice.unit);
-    return Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, notice.element) ||
-           (Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, isAtClients ? nullptr : notice.element) && !isAtClients);
+    return Component<IRemotePanel>::Get().CloseSubPanel(notice.unit, notice.clump) ||
+           (Component<IRTProtocol>::Get().SendExecCloseFP(notice.header->owner, isAtClients ? nullptr : notice.clump) && !isAtClients);
 }
 
 void PanelCloseEventProc(const uint32_t args[8])
 {
     const Notice notice(args);
     if (notice.TakeElement(kQESuspendedForNotice))
-        AskOrGoOn(notice.element, [&] { return AskToClose(notice); });
+        AskOrGoOn(notice.clump, [&] { return AskToClose(notice); });
 }
 
 void PanelLateCloseEventProc(const uint32_t args[8])

@@ -1,5 +1,5 @@
 // A unit that compiled code calls can wait until its panel is open, and in the end until it is closed. Panel clients are asked
-// first, then the development host. Who takes the waiting element queues it when he is done; if nobody does, it goes on at once.
+// first, then the development host. Who takes the waiting clump queues it when he is done; if nobody does, it goes on at once.
 #pragma once
 #include "components/Forward.h"
 

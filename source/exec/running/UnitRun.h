@@ -1,9 +1,9 @@
-// One entry of an element into the engine's side of a unit's run: KQNormalCRoutine. The folder's own.
+// One entry of a clump into the engine's side of a unit's run: KQNormalCRoutine. The folder's own.
 #pragma once
 #include "exec/systems/EContext.h"
 #include "exec/dataspace/DSHeader.h"
 
-// What an element wants next. Compiled code sets some of them, and knows them by number.
+// What a clump wants next. Compiled code sets some of them, and knows them by number.
 enum RunStage : uint32_t {
     kStageStart = 0,
     kStageCalleeDone = 2,        // of a unit that runs for a caller from outside
@@ -36,7 +36,7 @@ enum RunStage : uint32_t {
 };
 
 // Runs the unit's own code on the context's thread, up to its first wait.
-void* EnterEntryOf(DSHeader* header, EContext* context);
+void* EnterEntryOf(DSHeader* header, EContext* runner);
 
 // What compiled code gets that calls instead of jumping.
 enum RunStatus : uintptr_t { kRunWaits = 0, kRunGoesOn = 1, kRunIsReset = 2, kRunAfterStop = 3, kRunIsOver = 4 };
@@ -45,12 +45,12 @@ struct SStepArgs;
 
 class UnitRun {
 public:
-    UnitRun(DSHeader* header, QElement* element) : m_header(header), m_element(element) {}
+    UnitRun(DSHeader* header, QElement* clump) : m_header(header), m_clump(clump) {}
 
     void* Do(uint32_t stage);
 
 private:
-    bool IsGo() const { return m_element == &m_header->goElement; }
+    bool IsGo() const { return m_clump == &m_header->goElement; }
     DSHeader* Caller() const;
     void* Refuse(const char* report) const;
 
@@ -91,7 +91,7 @@ private:
     void* TakeInputsOnly();
 
     // Debugging
-    const SStepArgs* StopRecord() const { return static_cast<const SStepArgs*>(m_element->savedResumePoint); }
+    const SStepArgs* StopRecord() const { return static_cast<const SStepArgs*>(m_clump->savedResumePoint); }
     bool IsAtUnwatchedNode() const;
     void* GoOn();
     void* Resume();
@@ -103,5 +103,5 @@ private:
     void* ProbeDone();
 
     DSHeader* const m_header;
-    QElement* const m_element;
+    QElement* const m_clump;
 };

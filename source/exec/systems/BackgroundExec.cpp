@@ -22,31 +22,31 @@ int32_t SetInExec(int32_t inExec) { return gInExec.Exchange(inExec); }
 
 int32_t IsInExec()
 {
-    const EContext* context = GetCurrentECTX();
-    return context && (!context->OnUISystem() || gInExec);
+    const EContext* runner = GetCurrentECTX();
+    return runner && (!runner->OnUISystem() || gInExec);
 }
 
 int32_t IsUIExecSystemThread()
 {
-    const EContext* context = GetCurrentECTX();
-    return context && context->OnUISystem();
+    const EContext* runner = GetCurrentECTX();
+    return runner && runner->OnUISystem();
 }
 
-static bool HasWork(const EContext* context)
+static bool HasWork(const EContext* runner)
 {
-    const QElement* running = context->running;
-    return (running && running != context->nested) || context->system->queue.count || QEFinished(context->synchronous);
+    const QElement* running = runner->running;
+    return (running && running != runner->nested) || runner->system->queue.count || QEFinished(runner->synchronous);
 }
 
-static int32_t WorkLeft(EContext* context)
+static int32_t WorkLeft(EContext* runner)
 {
-    return HasWork(context) ? kWakeAtOnce : Component<IJQMain>::Get().UIThreadExecutionStatus(context);
+    return HasWork(runner) ? kWakeAtOnce : Component<IJQMain>::Get().UIThreadExecutionStatus(runner);
 }
 
-static void RunOnce(EContext* context)
+static void RunOnce(EContext* runner)
 {
     const int32_t previous = SetInExec(1);
-    ExecThreadLoop(context, 0);
+    ExecThreadLoop(runner, 0);
     SetInExec(previous);
 }
 
@@ -77,44 +77,44 @@ bool SetAside::IsAnyIn(const JQContext* application)
 }
 
 // The main loop may be running inside a clump's call. That clump is not for this turn: its code hasn't returned.
-static void RunAroundNested(EContext* context)
+static void RunAroundNested(EContext* runner)
 {
-    QElement* nested = context->nested;
-    const Temporarily subroutine(&context->subroutineCaller, nullptr);
+    QElement* nested = runner->nested;
+    const Temporarily subroutine(&runner->subroutineCaller, nullptr);
     const SetAside setAside(nested);
-    if (nested && context->running == nested) {
-        TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, context, nested);
-        context->running = nullptr;
+    if (nested && runner->running == nested) {
+        TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, runner, nested);
+        runner->running = nullptr;
     }
-    RunOnce(context);
-    if (nested && !context->running) {
-        TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, nested);
-        context->running = nested;
+    RunOnce(runner);
+    if (nested && !runner->running) {
+        TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, nested);
+        runner->running = nested;
     }
 }
 
 // Whoever queues something later, or lets something occur, calls the main loop.
-static bool HasNothingToDo(const EContext* context)
+static bool HasNothingToDo(const EContext* runner)
 {
-    const PrEQ* const system = context->system;
-    return system->isUIAway && !system->queue.top && !context->running && !context->ready && !context->synchronous &&
-           !OccurrencesPending(context->occurrenceGroup) && !IsResetInProgress();
+    const PrEQ* const system = runner->system;
+    return system->isUIAway && !system->queue.top && !runner->running && !runner->ready && !runner->synchronous &&
+           !OccurrencesPending(runner->occurrenceGroup) && !IsResetInProgress();
 }
 
 // Null: the thread isn't the one that runs them, or is in the middle of it.
 static EContext* RunOwn(int32_t important)
 {
-    EContext* const context = GetCurrentECTX();
-    if (!context || !context->OnUISystem())
+    EContext* const runner = GetCurrentECTX();
+    if (!runner || !runner->OnUISystem())
         return nullptr;
     if (gInExec) {
         (void)ProcessResetDataSpaces();  // what is stopped may be what the main thread has called
         return nullptr;
     }
     SetExecSlice(important);
-    if (!HasNothingToDo(context))
-        RunAroundNested(context);
-    return context;
+    if (!HasNothingToDo(runner))
+        RunAroundNested(runner);
+    return runner;
 }
 
 void RunOwnUnits(int32_t important) { (void)RunOwn(important); }
@@ -124,55 +124,55 @@ int32_t WBackground(int32_t important)
     ProcessOccurrences(GetOccurrenceManagerMainThreadGroupIndex());
     if (gMGApp)
         gMGApp->DoAppsPendingWork();
-    EContext* const context = RunOwn(important);
-    return context ? WorkLeft(context) : 0;
+    EContext* const runner = RunOwn(important);
+    return runner ? WorkLeft(runner) : 0;
 }
 
 // In an event inside of a call: of a unit by the start-up thread, or of outside code by one of its own clumps.
-static void RunInsideOfCall(EContext* context)
+static void RunInsideOfCall(EContext* runner)
 {
     {
         // All that the call has to do with is put aside. Its unit may end here: that ends the run around, and not this one.
-        const Temporarily call(&context->synchronous, nullptr), subroutine(&context->subroutineCaller, nullptr), nested(&context->nested, nullptr);
-        const Temporarily filter(&context->filter, 0);
-        const int32_t alive = context->alive.Exchange(1);
-        QElement* const calling = context->running.Exchange(nullptr);
+        const Temporarily call(&runner->synchronous, nullptr), subroutine(&runner->subroutineCaller, nullptr), nested(&runner->nested, nullptr);
+        const Temporarily filter(&runner->filter, 0);
+        const int32_t alive = runner->alive.Exchange(1);
+        QElement* const calling = runner->running.Exchange(nullptr);
         const SetAside setAside(calling);
         if (calling)
-            TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, context, calling);
-        RunOnce(context);
+            TellObservers<EContext*, QElement*>(&IExecutionObserver::SuspendExecution, runner, calling);
+        RunOnce(runner);
         if (calling)
-            TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, calling);
-        context->running = calling;
-        context->alive = alive;
+            TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, calling);
+        runner->running = calling;
+        runner->alive = alive;
     }
-    ThEventSignal(context->event);  // the run around is no longer among those who are woken: it has to look again
+    ThEventSignal(runner->event);  // the run around is no longer among those who are woken: it has to look again
 }
 
 void RunOwnInsideOfWait()
 {
-    EContext* const context = GetCurrentECTX();
-    if (!context || !context->OnUISystem())
+    EContext* const runner = GetCurrentECTX();
+    if (!runner || !runner->OnUISystem())
         return;
-    const Temporarily awaited(&context->isAwaited, true);
+    const Temporarily awaited(&runner->isAwaited, true);
     const uint32_t begin = MilliSecs();
     do  // while somebody waits, each turn is as short as can be
-        gInExec ? RunInsideOfCall(context) : RunAroundNested(context);
-    while (context->system->queue.count && MilliSecs() == begin);
+        gInExec ? RunInsideOfCall(runner) : RunAroundNested(runner);
+    while (runner->system->queue.count && MilliSecs() == begin);
 }
 
 int32_t BackgroundExecImportant() { return IsUIExecSystemThread() ? WorkLeft(GetCurrentECTX()) : 0; }
 
-static bool WaitsByItself(const EContext* context)
+static bool WaitsByItself(const EContext* runner)
 {
-    if (!context)
+    if (!runner)
         return true;
-    return (context->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (context->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
+    return (runner->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (runner->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
 }
 
-int32_t RealWait(const EContext* context, uint32_t until, uint32_t now, int32_t spin)
+int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, int32_t spin)
 {
-    if (!WaitsByItself(context))
+    if (!WaitsByItself(runner))
         return 0;
     now = ThSleepUntil(until, now);
     while (spin && MillisecCmp(until, now) > 0)

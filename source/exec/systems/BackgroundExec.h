@@ -37,4 +37,4 @@ private:
 
 // Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null
 // context waits here. Spin: to the exact millisecond.
-int32_t RealWait(const EContext* context, uint32_t until, uint32_t now, int32_t spin);
+int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, int32_t spin);

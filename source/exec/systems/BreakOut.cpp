@@ -15,14 +15,14 @@ static bool IsSliced(const EContext* first)
     return !(first->threadLevel == kThCritical && GetHardWaitTimeCritical()) && !(first->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
 }
 
-// As many slices end as there is work for other elements, beginning with another thread each time.
+// As many slices end as there is work for other clumps, beginning with another thread each time.
 static void EndSlices(std::span<EContext* const> contexts, size_t count)
 {
     for (size_t i = 0; i < contexts.size() && count > 0; i++) {
-        EContext* context = contexts[(gTicks + i) % contexts.size()];
-        if (!context->slice)
+        EContext* runner = contexts[(gTicks + i) % contexts.size()];
+        if (!runner->slice)
             continue;
-        context->Interrupt();
+        runner->Interrupt();
         count--;
     }
 }
@@ -39,7 +39,7 @@ static void TickESystem(PrEQ* system)
 
 static void EndAllSlices()
 {
-    ForEachEContext([](EContext* context) { context->Interrupt(); });
+    ForEachEContext([](EContext* runner) { runner->Interrupt(); });
 }
 
 void ExecBreakOutRoutine()
@@ -58,10 +58,10 @@ void RequestResetBreakOut() { gResetBreakOut = 1; }
 
 void SetAllEContextsResetAware(int32_t on)
 {
-    ForEachEContext([on](EContext* context) {
-        context->resetAware = on;
-        if (context->OnUISystem())
-            context->inCode = on ? kInCodeAwareOfReset : kInCode;
+    ForEachEContext([on](EContext* runner) {
+        runner->resetAware = on;
+        if (runner->OnUISystem())
+            runner->inCode = on ? kInCodeAwareOfReset : kInCode;
     });
 }
 
@@ -90,10 +90,10 @@ static EContext* FindContextOf(const DSHeader* dataSpace)
         const std::span<EContext* const> contexts = system->Contexts();
         if (!contexts[0]->started && !contexts[0]->thread)
             return;  // most systems have no thread, but places for dozens
-        for (EContext* context : contexts) {
-            const QElement* running = context->running;
+        for (EContext* runner : contexts) {
+            const QElement* running = runner->running;
             if (running && running->dataSpace == dataSpace)
-                found = context;
+                found = runner;
         }
     };
     ForEachESystem(look, gESystemsEverUsed);
@@ -103,13 +103,13 @@ static EContext* FindContextOf(const DSHeader* dataSpace)
 void WaitForDataSpaceIdle(DSHeader* dataSpace)
 {
     constexpr uint32_t kPollMs = 10;
-    while (EContext* context = FindContextOf(dataSpace)) {
-        ThThread thread = context->thread;
+    while (EContext* runner = FindContextOf(dataSpace)) {
+        ThThread thread = runner->thread;
         const bool raise = thread && ThThreadGetPriority(thread) < kThNormal;  // or busier threads could keep it from ending
         if (raise)
             (void)ThThreadSetPriority(thread, kThNormal);
         ThSleep(kPollMs);
-        if (raise && context->thread == thread)  // threads from outside may be gone
+        if (raise && runner->thread == thread)  // threads from outside may be gone
             (void)ThThreadSetPriority(thread, kThBackground);
     }
 }
@@ -118,6 +118,6 @@ int32_t AnyEContextObserved()
 {
     std::atomic_thread_fence(std::memory_order_seq_cst);  // behind whatever has turned the profiler off
     uint32_t profiling = 0;
-    ForEachEContext([&](EContext* context) { profiling |= context->profiling; });
+    ForEachEContext([&](EContext* runner) { profiling |= runner->profiling; });
     return profiling & 1;
 }

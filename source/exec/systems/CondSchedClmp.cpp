@@ -6,9 +6,9 @@
 #include "exec/systems/ExecThreadLoop.h"
 
 // Whether that was the last one.
-[[gnu::noinline]] static bool CountInput(QElement* element)
+[[gnu::noinline]] static bool CountInput(QElement* clump)
 {
-    std::atomic_ref<int32_t> missing(element->shortCount);
+    std::atomic_ref<int32_t> missing(clump->shortCount);
     if (missing.load(std::memory_order_relaxed) == 0) {
         DBG_REPORT(kDWarn, "zero shortCount!! in CondSchedClmp()");
         return true;
@@ -17,49 +17,49 @@
     return missing.fetch_sub(1, std::memory_order_relaxed) == 1;
 }
 
-static void TellOfInlineRun(EContext* context, QElement* element)
+static void TellOfInlineRun(EContext* runner, QElement* clump)
 {
-    TellObservers(&IExecutionObserver::SyncronizeState, IExecutionObserver::kAfterExit, context, element);
-    TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, context, element);
+    TellObservers(&IExecutionObserver::SyncronizeState, IExecutionObserver::kAfterExit, runner, clump);
+    TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, clump);
 }
 
-static int32_t RunInline(EContext* context, QElement* element, int32_t observe, const QElement* caller)
+static int32_t RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
 {
     if (observe)
-        TellOfInlineRun(context, element);
-    if (observe && element != caller) {
-        element->context = context;
-        context->running = element;
+        TellOfInlineRun(runner, clump);
+    if (observe && clump != caller) {
+        clump->runner = runner;
+        runner->running = clump;
     }
-    return context->slice ? kRunClumpInline : kRunClumpAndYield;
+    return runner->slice ? kRunClumpInline : kRunClumpAndYield;
 }
 
-// Leaves the element to the loop of this thread, which takes it when the caller's clump returns. Only when the
+// Leaves the clump to the loop of this thread, which takes it when the caller's clump returns. Only when the
 // thread's own system is to run it, and nothing more urgent waits there.
-static bool KeepReady(EContext* context, const PrEQ* system, QElement* element, const QElement* caller)
+static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, const QElement* caller)
 {
-    if (!caller || context->system != system || !context->keepsReady || context->ready || context->running != caller || element->state)
+    if (!caller || runner->system != system || !runner->keepsReady || runner->ready || runner->running != caller || clump->state)
         return false;
-    if (system->queue.top > element->dataSpace->lookupPriority + 1)
+    if (system->queue.top > clump->dataSpace->lookupPriority + 1)
         return false;
     std::atomic_thread_fence(std::memory_order_release);  // the ticker may take it to another thread
-    context->ready = element;
+    runner->ready = clump;
     return true;
 }
 
-int32_t CondSchedClmp(QElement* element, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
 {
-    EContext* context = (caller ? caller : element)->context;
+    EContext* runner = (caller ? caller : clump)->runner;
     if (observe)
-        TellObservers(&IExecutionObserver::SuspendExecutionAndSync, context, caller);
+        TellObservers(&IExecutionObserver::SuspendExecutionAndSync, runner, caller);
     // A count of 1 stays: the clump is ready as it is.
-    if (std::atomic_ref(element->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(element))
+    if (std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(clump))
         return kClumpNotMine;
     std::atomic_thread_fence(std::memory_order_acquire);  // the inputs that others have brought
     if (!enqueue)
-        return RunInline(context, element, observe, caller);
-    PrEQ* system = systemClass == -1 ? ESystemOf(element) : GetESystem(ESystemIndexFor(element->dataSpace->lookupPriority, systemClass));
-    if (!context || !KeepReady(context, system, element, caller))
-        EnqESystemRunQ(system, element);
+        return RunInline(runner, clump, observe, caller);
+    PrEQ* system = systemClass == -1 ? ESystemOf(clump) : GetESystem(ESystemIndexFor(clump->dataSpace->lookupPriority, systemClass));
+    if (!runner || !KeepReady(runner, system, clump, caller))
+        EnqESystemRunQ(system, clump);
     return kClumpNotMine;
 }

@@ -1,4 +1,4 @@
-// The execution context: what one thread of an execution system runs at the moment.
+// The execution context: what one thread of an execution system runs at the moment. Variables that hold one are called runner.
 #pragma once
 #include "core/Types.h"
 #include "core/threads/ThEvent.h"
@@ -14,7 +14,7 @@ constexpr QuadChar kEContextTag = MakeQuadChar("ECTX");
 enum InCodeState : uint32_t { kOutsideCode, kInCode, kInCodeAwareOfReset };
 
 // Its thread alone writes it, but for the shared fields. Contexts live until the execution system shuts down: queue
-// elements name the one that ran them last.
+// clumps name the one that ran them last.
 struct alignas(64) EContext {
     QuadChar tag = kEContextTag;
     PrEQ* system = nullptr;
@@ -37,10 +37,10 @@ struct alignas(64) EContext {
     int32_t task = 0;                    // of the thread
     int32_t pauseWord = 1;
     ThEvent event = nullptr;             // it waits here when there is nothing to run
-    uint32_t filter = 0;                 // other than 0: it takes elements of fitting data spaces only
+    uint32_t filter = 0;                 // other than 0: it takes clumps of fitting data spaces only
     Shared<uint32_t> inCode = kOutsideCode;
     Shared<int32_t> resetAware = 0;
-    // The element that the running clump has just made ready: most never see the queue. Only the context's thread
+    // The clump that the running clump has just made ready: most never see the queue. Only the context's thread
     // puts one in, anybody may take it out.
     Shared<QElement*> ready = nullptr;
     int32_t keepsReady = 0;              // whether the loop that runs looks there
@@ -74,17 +74,17 @@ inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution s
 QElement* GetCurrentQElement();  // what it runs, or null
 // Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
 bool IsCurrentClumpStopped();
-// Whose mark tells the element that it has to end: its own, but a subroutine's ends with the clump that has called it. For who waits
+// Whose mark tells the clump that it has to end: its own, but a subroutine's ends with the clump that has called it. For who waits
 // there: once he has gone on it may have no caller any more.
-QElement& StoppedFor(QElement& element);
+QElement& StoppedFor(QElement& clump);
 bool IsStopped(const QElement& clump);
 
-// Whether the element of a synchronous run is done. Null isn't.
-inline bool QEFinished(const QElement* element)
+// Whether the clump of a synchronous run is done. Null isn't.
+inline bool QEFinished(const QElement* clump)
 {
-    return element && !__atomic_load_n(&element->state, __ATOMIC_RELAXED) && !__atomic_load_n(&element->isBeingStopped, __ATOMIC_RELAXED);
+    return clump && !__atomic_load_n(&clump->state, __ATOMIC_RELAXED) && !__atomic_load_n(&clump->isBeingStopped, __ATOMIC_RELAXED);
 }
 
-inline int32_t GetPauseWord(const EContext* context) { return context->pauseWord; }
-inline void SetPauseWord(EContext* context, int32_t value) { context->pauseWord = value; }
-int32_t TakePauseWord(EContext* context, int32_t keep);  // clears it unless it is to be kept
+inline int32_t GetPauseWord(const EContext* runner) { return runner->pauseWord; }
+inline void SetPauseWord(EContext* runner, int32_t value) { runner->pauseWord = value; }
+int32_t TakePauseWord(EContext* runner, int32_t keep);  // clears it unless it is to be kept

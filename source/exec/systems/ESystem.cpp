@@ -110,9 +110,9 @@ static void BindStartUpThread()
     PrEQ* system = gESystems[kUISystem].system.get();
     system->wakeHook = [] { Component<IJQManager>::Get().TriggerBGAppTasks(); };
     system->isUIAway = true;
-    EContext* context = BindThreadToESystem(system, ThThreadGetCurrent(), false);
-    SetOccurrenceManagerMainThreadGroupIndex(context->occurrenceGroup);
-    CDMgrSetSecondRegister(reinterpret_cast<uint32_t*>(&context->slice));
+    EContext* runner = BindThreadToESystem(system, ThThreadGetCurrent(), false);
+    SetOccurrenceManagerMainThreadGroupIndex(runner->occurrenceGroup);
+    CDMgrSetSecondRegister(reinterpret_cast<uint32_t*>(&runner->slice));
 }
 
 static void InitESystems()
@@ -136,8 +136,8 @@ static int32_t ReadSwitch(const char* name)
 // A clump that waits must not hold up what it has made ready.
 static void ReleaseOwnReadyElement()
 {
-    if (EContext* context = GetCurrentECTX())
-        ReleaseReadyElement(context);
+    if (EContext* runner = GetCurrentECTX())
+        ReleaseReadyElement(runner);
 }
 
 MgErr InitExec()
@@ -167,10 +167,10 @@ static void FinishExec()
     CDMgrSetSecondRegister(nullptr);
     if (auto& system = gESystems[kUISystem].system)
         system->wakeHook = nullptr;
-    ForEachEContext([](EContext* context) {  // all at once, so that they end side by side
-        context->alive = 0;
-        context->Interrupt();
-        ThEventSignal(context->event);
+    ForEachEContext([](EContext* runner) {  // all at once, so that they end side by side
+        runner->alive = 0;
+        runner->Interrupt();
+        ThEventSignal(runner->event);
     });
     ForEachESystem([](PrEQ* system) { EndESystemThreads(system, "FE: waiting for thread "); });
     UninitExtraESystems();

@@ -67,7 +67,7 @@ PrEQ* GetESystem(int32_t index);
 int32_t ESystemClass(int32_t index);
 int32_t ESystemIndexFor(int32_t priority, int32_t systemClass);  // class -1, "same as caller", counts as 1
 const int32_t* ESystemIndexEntry(int32_t priority);              // the systems of that priority by class
-PrEQ* ESystemOf(const QElement* element);                        // where its data space wants it to run
+PrEQ* ESystemOf(const QElement* clump);                        // where its data space wants it to run
 
 // Threads start when the first unit needs their system. On the start-up thread.
 void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
@@ -75,12 +75,12 @@ void MarkESystemUsed(int32_t priority, int32_t systemClass);
 MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above mark nothing
 [[nodiscard]] MgErr StartESystemThreads(int32_t index);          // kArgErr: no such system
 // More threads for a context's system, never fewer; 0 and below: the usual number.
-[[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* context, int32_t count);
+[[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t count);
 
 // Around a run that a clump waits for, of a unit that outside code has called there. The thread runs only what that needs: another one takes its
 // place. Else two such clumps on one thread could end in reverse order only.
-void BeginRunInsideOfClump(EContext* context);
-void EndRunInsideOfClump(EContext* context);
+void BeginRunInsideOfClump(EContext* runner);
+void EndRunInsideOfClump(EContext* runner);
 
 // Threads from outside. GetEntryPointEC finds or makes the calling thread's context, and waits while all extra systems
 // are taken; null: no memory. The caller gives it back with ReleaseEntryPointEC when its call has returned.
@@ -97,10 +97,10 @@ extern "C" MgErr ConfigExec(int32_t** handle, int32_t mode);     // kArgErr. kFa
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group
-void FireESystemOccurrences(EContext* context);                  // on the context's thread
+void FireESystemOccurrences(EContext* runner);                  // on the context's thread
 // As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* element);
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* element);
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* clump);
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* clump);
 
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
@@ -110,12 +110,12 @@ int32_t TurnOnResetAware();                                      // whether it w
 int32_t TurnOffResetAware();
 void SetExecSlice(int32_t important);                            // how soon the start-up thread looks for events
 int32_t GetExecSlice();
-void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // until no thread runs an element of it
+void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // until no thread runs a clump of it
 
 // About the calling thread.
 int32_t IsUIExecSystemThread();
 int32_t IsInExec();                                              // it is inside a scheduler run
 int32_t SetInExec(int32_t inExec);                               // the start-up thread's; the value before
-extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting elements only
+extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting clumps only
 int32_t AnyEContextObserved();
 extern "C" void* GetSetJQInfo(int32_t selector, void* value) noexcept;

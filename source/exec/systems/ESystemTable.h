@@ -40,7 +40,7 @@ template <class Visit> void ForEachESystem(Visit visit, size_t count = kESystems
 template <class Visit> void ForEachEContext(Visit visit)
 {
     ForEachESystem([&](PrEQ* system) {
-        for (EContext* context : system->Contexts())
-            visit(context);
+        for (EContext* runner : system->Contexts())
+            visit(runner);
     });
 }

@@ -46,46 +46,46 @@ PrEQ* NewESystem(int32_t index, int32_t level, int32_t threadCount)
 }
 
 // The threads of a system share what their occurrences fire, so the first that is free runs the callbacks.
-static void LeadOccurrenceGroup(EContext* context, ThThread thread)
+static void LeadOccurrenceGroup(EContext* runner, ThThread thread)
 {
-    context->occurrenceGroup = thread->index;
+    runner->occurrenceGroup = thread->index;
     (void)LinkThreadGroup(thread->index, thread->index);  // both can only fail for a thread that isn't registered
-    (void)SetThreadGroupProc(thread->index, ExecSignalProc, context->system);
+    (void)SetThreadGroupProc(thread->index, ExecSignalProc, runner->system);
 }
 
 static int32_t ExecWrapper(void* arg)
 {
-    auto context = static_cast<EContext*>(arg);
+    auto runner = static_cast<EContext*>(arg);
     ThThread thread = ThThreadGetCurrent();
-    ThThreadSetUserData(thread, context, kEContextTag);
-    (void)ThThreadSetPriority(thread, context->threadLevel);
-    if (context == context->system->Contexts()[0])
-        LeadOccurrenceGroup(context, thread);
+    ThThreadSetUserData(thread, runner, kEContextTag);
+    (void)ThThreadSetPriority(thread, runner->threadLevel);
+    if (runner == runner->system->Contexts()[0])
+        LeadOccurrenceGroup(runner, thread);
     else
-        (void)LinkThreadGroup(thread->index, context->occurrenceGroup);
-    ExecThreadLoop(context, 1);
+        (void)LinkThreadGroup(thread->index, runner->occurrenceGroup);
+    ExecThreadLoop(runner, 1);
     std::atomic_thread_fence(std::memory_order_release);
-    context->started = 0;
+    runner->started = 0;
     return 0;
 }
 
-static MgErr StartThread(EContext* context, const EContext* leader, int32_t position)
+static MgErr StartThread(EContext* runner, const EContext* leader, int32_t position)
 {
-    if (context->thread || !context->started.Replace(0, 1))
+    if (runner->thread || !runner->started.Replace(0, 1))
         return kNoErr;
-    context->alive = 1;
-    if (context != leader)
-        context->occurrenceGroup = ThThreadGetIndex(leader->thread);
+    runner->alive = 1;
+    if (runner != leader)
+        runner->occurrenceGroup = ThThreadGetIndex(leader->thread);
     char name[64];
-    snprintf(name, sizeof name, "Quormex Execution System %d Thread %d", int(context->index), int(position));
+    snprintf(name, sizeof name, "Quormex Execution System %d Thread %d", int(runner->index), int(position));
     ThThread thread;
-    if (MgErr err = ThThreadCreate(&thread, ExecWrapper, context, name)) {
-        context->started = 0;
+    if (MgErr err = ThThreadCreate(&thread, ExecWrapper, runner, name)) {
+        runner->started = 0;
         return err;
     }
-    context->thread = thread;
-    context->task = thread->sysThread;
-    context->ownsThread = true;
+    runner->thread = thread;
+    runner->task = thread->sysThread;
+    runner->ownsThread = true;
     return kNoErr;
 }
 
@@ -117,7 +117,7 @@ static bool AddStandIn(PrEQ* system, const EContext* waiting)
     return true;
 }
 
-static bool HasStandIns(const EContext* context) { return !context->OnUISystem() && context->systemClass != kExtraESystemClass; }
+static bool HasStandIns(const EContext* runner) { return !runner->OnUISystem() && runner->systemClass != kExtraESystemClass; }
 
 // The one that may run again. Null: it is among those who wait, and nothing has been queued since it had to rest.
 static EContext* RestingStandIn(const PrEQ* system, int32_t number)
@@ -127,81 +127,81 @@ static EContext* RestingStandIn(const PrEQ* system, int32_t number)
     return found == contexts.end() || ((*found)->isIdle && !system->queue.Top()) ? nullptr : *found;
 }
 
-void BeginRunInsideOfClump(EContext* context)
+void BeginRunInsideOfClump(EContext* runner)
 {
-    if (!HasStandIns(context))
+    if (!HasStandIns(runner))
         return;
-    PrEQ* const system = context->system;
+    PrEQ* const system = runner->system;
     int32_t number;
     EContext* resting;
     {
         const std::lock_guard lock(system->lock);
         number = system->calling = system->calling + 1;
         resting = RestingStandIn(system, number);
-        context->isReplaced = number <= system->standIns;
+        runner->isReplaced = number <= system->standIns;
     }
     if (resting)
         ThEventSignal(resting->event);
-    if (context->isReplaced)
+    if (runner->isReplaced)
         return;
     const ThMutexHolder rights(gExtraESystemRights);
-    while (number > system->standIns && AddStandIn(system, context)) {
+    while (number > system->standIns && AddStandIn(system, runner)) {
     }
-    context->isReplaced = number <= system->standIns;
+    runner->isReplaced = number <= system->standIns;
 }
 
-void EndRunInsideOfClump(EContext* context)
+void EndRunInsideOfClump(EContext* runner)
 {
-    if (!HasStandIns(context))
+    if (!HasStandIns(runner))
         return;
-    context->isReplaced = false;
-    const std::lock_guard lock(context->system->lock);
-    context->system->calling = context->system->calling - 1;
+    runner->isReplaced = false;
+    const std::lock_guard lock(runner->system->lock);
+    runner->system->calling = runner->system->calling - 1;
 }
 
 EContext* BindThreadToESystem(PrEQ* system, ThThread thread, bool ownsThread)
 {
-    EContext* context = system->Contexts()[0];
-    context->thread = thread;
-    context->task = thread->sysThread;
-    context->ownsThread = ownsThread;
-    context->alive = 1;
-    context->threadLevel = ThThreadGetPriority(thread);
-    ThThreadSetUserData(thread, context, kEContextTag);
-    LeadOccurrenceGroup(context, thread);
-    return context;
+    EContext* runner = system->Contexts()[0];
+    runner->thread = thread;
+    runner->task = thread->sysThread;
+    runner->ownsThread = ownsThread;
+    runner->alive = 1;
+    runner->threadLevel = ThThreadGetPriority(thread);
+    ThThreadSetUserData(thread, runner, kEContextTag);
+    LeadOccurrenceGroup(runner, thread);
+    return runner;
 }
 
-static void AskToEnd(EContext* context)
+static void AskToEnd(EContext* runner)
 {
-    context->alive = 0;
-    context->Interrupt();
-    if (context->threadLevel <= kThBackground)
-        (void)ThThreadSetPriority(context->thread, kThNormal);  // or it might never get to the end of its loop
-    ThEventSignal(context->event);
+    runner->alive = 0;
+    runner->Interrupt();
+    if (runner->threadLevel <= kThBackground)
+        (void)ThThreadSetPriority(runner->thread, kThNormal);  // or it might never get to the end of its loop
+    ThEventSignal(runner->event);
 }
 
-static void WaitForEnd(EContext* context, const char* report)
+static void WaitForEnd(EContext* runner, const char* report)
 {
-    DBG_REPORT(kDPrintf, report << static_cast<const void*>(context->thread));
-    for (int32_t tries = 1; context->started; tries++) {
+    DBG_REPORT(kDPrintf, report << static_cast<const void*>(runner->thread));
+    for (int32_t tries = 1; runner->started; tries++) {
         DBG_REPORT(kDPrintf, "  FE: set event " << tries);
-        AskToEnd(context);
+        AskToEnd(runner);
         ThSleep(kEndingPollMs);
     }
     std::atomic_thread_fence(std::memory_order_acquire);
 }
 
-static void LetThreadGo(EContext* context)
+static void LetThreadGo(EContext* runner)
 {
-    ThThread thread = context->thread.Exchange(nullptr);
-    if (context->ownsThread) {
+    ThThread thread = runner->thread.Exchange(nullptr);
+    if (runner->ownsThread) {
         (void)LinkThreadGroup(thread->index, thread->index);  // the next thread of that number is somebody else
         ThThreadDestroy(thread);
-    } else if (!SysThreadHasEnded(context->task)) {
+    } else if (!SysThreadHasEnded(runner->task)) {
         ThThreadSetUserData(thread, nullptr, 0);
     }
-    context->ownsThread = false;
+    runner->ownsThread = false;
 }
 
 void EndESystemThreads(PrEQ* system, const char* report)
@@ -209,14 +209,14 @@ void EndESystemThreads(PrEQ* system, const char* report)
     std::span<EContext* const> contexts = system->Contexts();
     if (!contexts[0]->thread)
         return;
-    for (EContext* context : contexts)
-        if (context->started)
-            AskToEnd(context);
-    for (EContext* context : contexts)
-        if (context->started)
-            WaitForEnd(context, report);
+    for (EContext* runner : contexts)
+        if (runner->started)
+            AskToEnd(runner);
+    for (EContext* runner : contexts)
+        if (runner->started)
+            WaitForEnd(runner, report);
     (void)RemoveThreadGroupProc(contexts[0]->occurrenceGroup, system);  // the index is the registry's own
-    for (EContext* context : contexts)
-        if (context->thread)
-            LetThreadGo(context);
+    for (EContext* runner : contexts)
+        if (runner->thread)
+            LetThreadGo(runner);
 }

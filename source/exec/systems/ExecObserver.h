@@ -69,31 +69,31 @@ public:
     MgErr AttachObserver(IExecutionObserver* observer) override;
     MgErr DetachObserver(IExecutionObserver* observer) override;
 
-    void SubKQEntrance(EContext* context, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* context, KQEntryRec* entry, QElement* a, QElement* b, QElement* c) override;
-    void EnqueuedElement(QElement* element) override;
+    void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement* a, QElement* b, QElement* c) override;
+    void EnqueuedElement(QElement* clump) override;
     void SuspendElement(int32_t token) override;
-    void PrepareToSuspendElement(QElement* element, int32_t* token) override;
-    void SuspendExecution(QElement* element) override;
-    void SuspendExecution(EContext* context, QElement* element) override;
-    void SuspendExecutionAndSync(EContext* context, QElement* element) override;
-    void ResumeExecution(QElement* element) override;
-    void ResumeExecution(EContext* context, QElement* element) override;
-    void KQExit(EContext* context, QElement* element, KQEntryRec* entry, DSHeader* header) override;
-    void SyncronizeState(SyncronizeExtent extent, EContext* context, QElement* element) override;
+    void PrepareToSuspendElement(QElement* clump, int32_t* token) override;
+    void SuspendExecution(QElement* clump) override;
+    void SuspendExecution(EContext* runner, QElement* clump) override;
+    void SuspendExecutionAndSync(EContext* runner, QElement* clump) override;
+    void ResumeExecution(QElement* clump) override;
+    void ResumeExecution(EContext* runner, QElement* clump) override;
+    void KQExit(EContext* runner, QElement* clump, KQEntryRec* entry, DSHeader* header) override;
+    void SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump) override;
     void NormalKQInit(DSHeader* header) override;
     void NormalKQDispose(DSHeader* header) override;
     void ErrorIO(DSHeader* header, int32_t a, int32_t b) override;
-    void TraceGo(QElement* element, DSHeader* header) override;
-    void TraceFinish(QElement* element, DSHeader* header) override;
-    void CallChainIDUpdate(EContext* context, QElement* element, DSHeader* header, int32_t id) override;
-    void StartGlobalAccess(QElement* element, GlobProfRec* record) override;
-    void StopGlobalAccess(QElement* element, GlobProfRec* record) override;
-    void StartGlobalAccessWithData(QElement* element, GlobProfRec* record, DSHeader* header, const uint8_t* data,
+    void TraceGo(QElement* clump, DSHeader* header) override;
+    void TraceFinish(QElement* clump, DSHeader* header) override;
+    void CallChainIDUpdate(EContext* runner, QElement* clump, DSHeader* header, int32_t id) override;
+    void StartGlobalAccess(QElement* clump, GlobProfRec* record) override;
+    void StopGlobalAccess(QElement* clump, GlobProfRec* record) override;
+    void StartGlobalAccessWithData(QElement* clump, GlobProfRec* record, DSHeader* header, const uint8_t* data,
                                    FPDCOInfoTableEntry* entry) override;
-    void TurnOffProfiling(EContext* context) override;
-    void SuspendProfiling(QElement* element) override;
-    void ResumeProfiling(QElement* element) override;
+    void TurnOffProfiling(EContext* runner) override;
+    void SuspendProfiling(QElement* clump) override;
+    void ResumeProfiling(QElement* clump) override;
 
 private:
     static constexpr int32_t kMaxObservers = 16;
@@ -109,7 +109,7 @@ private:
     ThMutex m_lock = nullptr;
 };
 
-// TellObservers(&IExecutionObserver::EnqueuedElement, element): without observers it costs a load and a test.
+// TellObservers(&IExecutionObserver::EnqueuedElement, clump): without observers it costs a load and a test.
 template <class... Params, class... Args>
 inline void TellObservers(void (IExecutionObserver::*hook)(Params...), Args... args)
 {

@@ -9,11 +9,11 @@
 
 int32_t gExecSystemCheckQElements;
 
-bool QEIsValid(const QElement* element)
+bool QEIsValid(const QElement* clump)
 {
-    const DSHeader* dataSpace = element->dataSpace;
-    return dataSpace && dataSpace->tag == kDSHeaderTag && element->index < dataSpace->clumpCount + kQEFirstClump &&
-           QEFromIdx(element->dataSpace, element->index) == element;
+    const DSHeader* dataSpace = clump->dataSpace;
+    return dataSpace && dataSpace->tag == kDSHeaderTag && clump->index < dataSpace->clumpCount + kQEFirstClump &&
+           QEFromIdx(clump->dataSpace, clump->index) == clump;
 }
 
 MgErr CreateExecQ(ExecQ** queue, int32_t levels)
@@ -30,9 +30,9 @@ MgErr CreateExecQ(ExecQ** queue, int32_t levels)
 
 void DisposeExecQ(ExecQ* queue) { delete queue; }
 
-static int32_t LevelOf(const ExecQ* queue, const QElement* element)
+static int32_t LevelOf(const ExecQ* queue, const QElement* clump)
 {
-    return std::min<int32_t>(element->dataSpace->lookupPriority, queue->levels - 1);
+    return std::min<int32_t>(clump->dataSpace->lookupPriority, queue->levels - 1);
 }
 
 static void SetTop(ExecQ* queue, int32_t top)
@@ -53,41 +53,41 @@ static void Count(ExecQ* queue, int32_t change)
     queue->count = queue->count + change;
 }
 
-static void Append(ExecQ* queue, QElement* element, int32_t level)
+static void Append(ExecQ* queue, QElement* clump, int32_t level)
 {
     ExecQ::List& list = queue->lists[level];
-    element->queuedLevel = uint8_t(level);
-    element->link = nullptr;
-    (list.tail ? list.tail->link : list.head) = element;
-    list.tail = element;
+    clump->queuedLevel = uint8_t(level);
+    clump->link = nullptr;
+    (list.tail ? list.tail->link : list.head) = clump;
+    list.tail = clump;
     Count(queue, 1);
     if (level >= queue->Top())
         SetTop(queue, level + 1);
 }
 
-// Takes the element after the previous one, which is null for the first.
+// Takes the clump after the previous one, which is null for the first.
 static QElement* Unlink(ExecQ* queue, int32_t level, QElement* previous)
 {
     ExecQ::List& list = queue->lists[level];
     QElement*& link = previous ? previous->link : list.head;
-    QElement* element = link;
-    link = element->link;
-    if (list.tail == element)
+    QElement* clump = link;
+    link = clump->link;
+    if (list.tail == clump)
         list.tail = previous;
-    element->link = nullptr;
-    element->queuedLevel = 0;
+    clump->link = nullptr;
+    clump->queuedLevel = 0;
     Count(queue, -1);
     if (!list.head && level + 1 == queue->Top())
         FindTop(queue);
-    return element;
+    return clump;
 }
 
-// The first element of the level that fits, or null.
+// The first clump of the level that fits, or null.
 template <class Fits> static QElement* TakeFirst(ExecQ* queue, int32_t level, Fits fits)
 {
     QElement* previous = nullptr;
-    for (QElement* element = queue->lists[level].head; element; previous = element, element = element->link)
-        if (fits(element))
+    for (QElement* clump = queue->lists[level].head; clump; previous = clump, clump = clump->link)
+        if (fits(clump))
             return Unlink(queue, level, previous);
     return nullptr;
 }
@@ -96,8 +96,8 @@ template <class Fits> static QElement* TakeFirst(ExecQ* queue, int32_t level, Fi
 template <class Fits> static QElement* TakeHighest(ExecQ* queue, int32_t lowest, Fits fits)
 {
     for (int32_t level = queue->levels - 1; level >= lowest; level--)
-        if (QElement* element = TakeFirst(queue, level, fits))
-            return element;
+        if (QElement* clump = TakeFirst(queue, level, fits))
+            return clump;
     return nullptr;
 }
 
@@ -105,21 +105,21 @@ static constexpr auto kAny = [](const QElement*) { return true; };
 
 const QElement* FirstUnprotected(const ExecQ* queue) { return queue->Top() ? queue->lists[queue->Top() - 1].head : nullptr; }
 
-bool WorksFor(const QElement* element, const QElement* run)
+bool WorksFor(const QElement* clump, const QElement* run)
 {
-    while (element && element != run)
-        element = element->index < kQECallee ? nullptr : __atomic_load_n(&element->dataSpace->entry.caller, __ATOMIC_ACQUIRE);
-    return element;
+    while (clump && clump != run)
+        clump = clump->index < kQECallee ? nullptr : __atomic_load_n(&clump->dataSpace->entry.caller, __ATOMIC_ACQUIRE);
+    return clump;
 }
 
 static auto AcceptedBy(uint32_t filter, const QElement* run)
 {
-    return [=](const QElement* element) {
-        return (!filter || Component<IEditor>::Get().IsAcceptableFilterVal(element->dataSpace->filter, filter)) && (!run || WorksFor(element, run));
+    return [=](const QElement* clump) {
+        return (!filter || Component<IEditor>::Get().IsAcceptableFilterVal(clump->dataSpace->filter, filter)) && (!run || WorksFor(clump, run));
     };
 }
 
-void EnQUnprotected(ExecQ* queue, QElement* element) { Append(queue, element, LevelOf(queue, element)); }
+void EnQUnprotected(ExecQ* queue, QElement* clump) { Append(queue, clump, LevelOf(queue, clump)); }
 QElement* DeqUnprotected(ExecQ* queue) { return TakeHighest(queue, 0, kAny); }
 
 QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run)
@@ -130,33 +130,33 @@ QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run)
 QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter)
 {
     const auto isAccepted = AcceptedBy(filter, nullptr);
-    QElement* const other = TakeHighest(queue, 0, [=](const QElement* element) { return !element->dataSpace->isSubroutine && isAccepted(element); });
+    QElement* const other = TakeHighest(queue, 0, [=](const QElement* clump) { return !clump->dataSpace->isSubroutine && isAccepted(clump); });
     return other ? other : DeqExecQFiltered(queue, filter);
 }
 
-int32_t RemQUnprotected(ExecQ* queue, QElement* element)
+int32_t RemQUnprotected(ExecQ* queue, QElement* clump)
 {
-    if (!element || (gExecSystemCheckQElements && !QEIsValid(element))) {
-        DBG_REPORT(kDWarn, "bad QE in RemQUnprotected! qe:" << static_cast<const void*>(element));
+    if (!clump || (gExecSystemCheckQElements && !QEIsValid(clump))) {
+        DBG_REPORT(kDWarn, "bad QE in RemQUnprotected! qe:" << static_cast<const void*>(clump));
         return 0;
     }
     if (!queue || queue->tag != kExecQTag) {
         DBG_REPORT(kDWarn, "bad queue in RemQUnprotected! queue:" << static_cast<const void*>(queue));
         return 0;
     }
-    int32_t level = std::min<int32_t>(element->queuedLevel, queue->levels - 1);
-    return TakeFirst(queue, level, [element](const QElement* other) { return other == element; }) != nullptr;
+    int32_t level = std::min<int32_t>(clump->queuedLevel, queue->levels - 1);
+    return TakeFirst(queue, level, [clump](const QElement* other) { return other == clump; }) != nullptr;
 }
 
-// An element gives way to those of its own level and above, and goes behind the ones that wait there already.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter, const QElement* run)
+// A clump gives way to those of its own level and above, and goes behind the ones that wait there already.
+QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, const QElement* run)
 {
-    const bool lowest = std::exchange(element->lowestOnce, 0);
-    // Not capped as for queuing: an element above all levels never gives way.
-    const int32_t level = lowest ? 0 : element->dataSpace->lookupPriority;
+    const bool lowest = std::exchange(clump->lowestOnce, 0);
+    // Not capped as for queuing: a clump above all levels never gives way.
+    const int32_t level = lowest ? 0 : clump->dataSpace->lookupPriority;
     QElement* next = filter || run ? TakeHighest(queue, level, AcceptedBy(filter, run)) : TakeHighest(queue, level, kAny);
     if (!next)
-        return filter && queue->count ? element : nullptr;
-    Append(queue, element, filter ? LevelOf(queue, element) : level);
+        return filter && queue->count ? clump : nullptr;
+    Append(queue, clump, filter ? LevelOf(queue, clump) : level);
     return next;
 }

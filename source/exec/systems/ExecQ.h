@@ -1,4 +1,4 @@
-// Queues of elements by priority: the run queue of an execution system, and queues of elements that wait their turn
+// Queues of clumps by priority: the run queue of an execution system, and queues of clumps that wait their turn
 // for a unit or a device.
 #pragma once
 #include "core/Types.h"
@@ -33,32 +33,32 @@ static_assert(sizeof(ExecQ) == 64);
 [[nodiscard]] MgErr CreateExecQ(ExecQ** queue, int32_t levels);  // kArgErr: not 1 to 5 levels. kMemErr
 void DisposeExecQ(ExecQ* queue);
 
-// For whoever holds the queue's lock, or owns the queue alone. An element's level is its data space's priority.
-void EnQUnprotected(ExecQ* queue, QElement* element);
+// For whoever holds the queue's lock, or owns the queue alone. A clump's level is its data space's priority.
+void EnQUnprotected(ExecQ* queue, QElement* clump);
 QElement* DeqUnprotected(ExecQ* queue);                      // null: empty
-// The first that the filter accepts, and that works for the element of a synchronous run; 0 and null: as above.
+// The first that the filter accepts, and that works for the clump of a synchronous run; 0 and null: as above.
 QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, const QElement* run = nullptr);
 QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter);  // another subroutine's only if there is nothing else
-int32_t RemQUnprotected(ExecQ* queue, QElement* element);    // 1: it was there
+int32_t RemQUnprotected(ExecQ* queue, QElement* clump);    // 1: it was there
 const QElement* FirstUnprotected(const ExecQ* queue);        // which stays there; null: empty
-bool WorksFor(const QElement* element, const QElement* run);  // whoever has called a unit waits while any of its elements is queued
-// Takes what should run instead of a yielding element, and puts that one in. Null, or the element itself: it runs on.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* element, uint32_t filter, const QElement* run = nullptr);
+bool WorksFor(const QElement* clump, const QElement* run);  // whoever has called a unit waits while any of its clumps is queued
+// Takes what should run instead of a yielding clump, and puts that one in. Null, or the clump itself: it runs on.
+QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, const QElement* run = nullptr);
 
 // Run queues. These take the queue's lock, and any thread may call them.
-void EnqESystemRunQ(PrEQ* system, QElement* element);        // and wakes a thread
-int32_t RemESystemRunQ(PrEQ* system, QElement* element);     // 1: it was ready to run, and isn't any more
-extern "C" void EnQRunQ(QElement* element) noexcept;                  // on the system that the element belongs to
-extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* element) noexcept;
+void EnqESystemRunQ(PrEQ* system, QElement* clump);        // and wakes a thread
+int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // 1: it was ready to run, and isn't any more
+extern "C" void EnQRunQ(QElement* clump) noexcept;                  // on the system that the clump belongs to
+extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* clump) noexcept;
 void SignalESystemThreads(PrEQ* system, int32_t all);        // one that waits, or all
 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
-QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context);
-QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context);  // what to run next
-bool HasToRest(const EContext* context);  // the thread has stood in for one that is back
-// Hands the element that only the context's thread would take to the others, too. Threads that sleep or wait for an
+QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* runner);
+QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner);  // what to run next
+bool HasToRest(const EContext* runner);  // the thread has stood in for one that is back
+// Hands the clump that only the context's thread would take to the others, too. Threads that sleep or wait for an
 // event do so by themselves; before other long waits, call it.
-void ReleaseReadyElement(EContext* context);
+void ReleaseReadyElement(EContext* runner);
 
-extern int32_t gExecSystemCheckQElements;  // other than 0: elements are checked before they are queued or removed
-bool QEIsValid(const QElement* element);   // it belongs to a live data space
+extern int32_t gExecSystemCheckQElements;  // other than 0: clumps are checked before they are queued or removed
+bool QEIsValid(const QElement* clump);   // it belongs to a live data space

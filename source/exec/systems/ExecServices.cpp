@@ -23,37 +23,37 @@ static QElement* FindElement(DSHeader* dataSpace, uint32_t index)
 
 QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index)
 {
-    QElement* element = FindElement(dataSpace, index);
-    if (element && element->index != index)
+    QElement* clump = FindElement(dataSpace, index);
+    if (clump && clump->index != index)
         DBG_REPORT(kDWarn, "wacky qeIndex in QEFromIdx");
-    return element;
+    return clump;
 }
 
 void* GetSetJQInfo(int32_t selector, void* value) noexcept
 {
-    EContext* context = GetCurrentECTX();
-    if (!context)
+    EContext* runner = GetCurrentECTX();
+    if (!runner)
         return nullptr;
-    void** slot = context->information;
+    void** slot = runner->information;
     switch (selector) {
     case 0: return slot ? *slot : nullptr;
     case 1: return slot ? std::exchange(*slot, value) : nullptr;
-    case 2: return context->information = static_cast<void**>(value);
+    case 2: return runner->information = static_cast<void**>(value);
     case 3: return slot ? slot + 1 : nullptr;
     case 4: return Component<IJQMain>::Get().GetJQInternalStructRect();
     }
     return nullptr;
 }
 
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* element)
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* clump)
 {
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     return OnOccurrenceWithTimeout(handler, reset, ms);
 }
 
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* element)
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* clump)
 {
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     const MgErr err = OnOccurrence(handler, reset);
     return err || !occurrence ? err : OccurAtTime(occurrence, time);
 }

@@ -18,36 +18,36 @@ constexpr int32_t kMostHurried = 128;  // then the equals that wait in the queue
 // One run of the loop. The machine code that goes from clump to clump reads the first field.
 class ThreadLoop {
 public:
-    ThreadLoop(EContext* context, int32_t wait);
+    ThreadLoop(EContext* runner, int32_t wait);
     ~ThreadLoop();
-    QElement* Start(QElement* element);        // prepares its run, or that of the next one; null: the loop ends
+    QElement* Start(QElement* clump);        // prepares its run, or that of the next one; null: the loop ends
     [[gnu::noinline]] QElement* Continue(void* resumePoint);  // what runs after the clump that has just returned
     QElement* TakeReady();
 
 private:
     QElement* TakeQueued();
-    void Enter(QElement* element);
-    [[gnu::noinline]] void SwitchObserved(QElement* element);
+    void Enter(QElement* clump);
+    [[gnu::noinline]] void SwitchObserved(QElement* clump);
     bool HasEvents();
-    void EndSlice(QElement*& element);
-    void PutBack(QElement*& element);
-    void Requeue(QElement* element);
-    void FireOccurrences(QElement*& element);
-    QElement* GiveWay(QElement* element);
-    // What the start-up thread waits for in the middle of an event may be any of its elements, and nobody else runs them.
-    bool IsShared() const { return m_context->OnUISystem() && (m_wait || m_context->isAwaited); }
+    void EndSlice(QElement*& clump);
+    void PutBack(QElement*& clump);
+    void Requeue(QElement* clump);
+    void FireOccurrences(QElement*& clump);
+    QElement* GiveWay(QElement* clump);
+    // What the start-up thread waits for in the middle of an event may be any of its clumps, and nobody else runs them.
+    bool IsShared() const { return m_runner->OnUISystem() && (m_wait || m_runner->isAwaited); }
 
-    EContext* const m_context;
+    EContext* const m_runner;
     const int32_t m_wait;
     const int32_t m_keptReady;
-    int32_t m_token = -1;   // of the element's suspension, for observers
-    int32_t m_hurried = 0;  // elements that overtook equals in the queue
+    int32_t m_token = -1;   // of the clump's suspension, for observers
+    int32_t m_hurried = 0;  // clumps that overtook equals in the queue
 };
 
 }  // namespace
 
 extern "C" {
-// Enters the element's code, then that of whatever NextElement names, until it names none.
+// Enters the clump's code, then that of whatever NextElement names, until it names none.
 void RunClumps(ThreadLoop* loop, QElement* first);
 QElement* NextElement(ThreadLoop* loop, void* resumePoint);
 }
@@ -62,96 +62,96 @@ QElement* NextElement(ThreadLoop* loop, void* resumePoint)
 
 inline QElement* ThreadLoop::TakeReady()
 {
-    if (!m_context->ready || !m_context->slice)
+    if (!m_runner->ready || !m_runner->slice)
         return nullptr;
     // The ticker may put it into the queue at any moment, and another thread end its unit: take it before looking at it.
-    QElement* ready = m_context->ready.Exchange(nullptr);
+    QElement* ready = m_runner->ready.Exchange(nullptr);
     if (!ready)
         return nullptr;
-    const int32_t top = m_context->system->queue.top;
+    const int32_t top = m_runner->system->queue.top;
     if (!ready->resumePoint || (top && (top > ready->dataSpace->lookupPriority + 1 || ++m_hurried > kMostHurried))) {
-        EnqESystemRunQ(m_context->system, ready);
+        EnqESystemRunQ(m_runner->system, ready);
         return nullptr;
     }
-    ready->context = m_context;
-    m_context->running = ready;
-    m_context->subroutineCaller = nullptr;  // the one before may be in a subroutine that waits
+    ready->runner = m_runner;
+    m_runner->running = ready;
+    m_runner->subroutineCaller = nullptr;  // the one before may be in a subroutine that waits
     if (ExecObserverDispatcher::HasObservers()) [[unlikely]]
         SwitchObserved(ready);
     return ready;
 }
 
 // Observers hear of it as if it had waited in the queue.
-void ThreadLoop::SwitchObserved(QElement* element)
+void ThreadLoop::SwitchObserved(QElement* clump)
 {
-    TellObservers(&IExecutionObserver::EnqueuedElement, element);
+    TellObservers(&IExecutionObserver::EnqueuedElement, clump);
     TellObservers(&IExecutionObserver::SuspendElement, m_token);
-    Enter(element);
+    Enter(clump);
 }
 
 QElement* ThreadLoop::TakeQueued()
 {
-    TellObservers(&IExecutionObserver::TurnOffProfiling, m_context);
-    QElement* element = DeqExecQ(m_context->system, m_wait, m_context);
-    if (element && m_wait && element->state == kQESubroutineBusy)
+    TellObservers(&IExecutionObserver::TurnOffProfiling, m_runner);
+    QElement* clump = DeqExecQ(m_runner->system, m_wait, m_runner);
+    if (clump && m_wait && clump->state == kQESubroutineBusy)
         ThSleep(kBusyRetryMs);
-    return element;
+    return clump;
 }
 
-// Null: the element is that of no subroutine. With a context the callers on the way are its own from now on.
-static QElement* CallerOfSubroutine(QElement* element, EContext* context = nullptr)
+// Null: the clump is that of no subroutine. With a context the callers on the way are its own from now on.
+static QElement* CallerOfSubroutine(QElement* clump, EContext* runner = nullptr)
 {
     QElement* caller = nullptr;
-    while (element->dataSpace && element == &element->dataSpace->entry.callee && element->dataSpace->isSubroutine && element->dataSpace->entry.caller) {
-        caller = element = element->dataSpace->entry.caller;
-        if (context)
-            caller->context = context;
+    while (clump->dataSpace && clump == &clump->dataSpace->entry.callee && clump->dataSpace->isSubroutine && clump->dataSpace->entry.caller) {
+        caller = clump = clump->dataSpace->entry.caller;
+        if (runner)
+            caller->runner = runner;
     }
     return caller;
 }
 
-QElement* ThreadLoop::Start(QElement* element)
+QElement* ThreadLoop::Start(QElement* clump)
 {
     m_hurried = 0;
-    for (;; element = nullptr) {
-        if (!element)
-            element = TakeQueued();
-        m_context->running = element;
-        if (!element)
+    for (;; clump = nullptr) {
+        if (!clump)
+            clump = TakeQueued();
+        m_runner->running = clump;
+        if (!clump)
             return nullptr;
-        m_context->slice = 1;
+        m_runner->slice = 1;
         // Others change something and then clear the counter. Reading in the other order would miss it.
         std::atomic_thread_fence(std::memory_order_seq_cst);
-        if (!m_context->alive)
+        if (!m_runner->alive)
             return nullptr;
-        if (element->dataSpace->isSubroutine && !m_context->subroutineCaller)
-            m_context->subroutineCaller = CallerOfSubroutine(element, m_context);
-        if (element->resumePoint)
+        if (clump->dataSpace->isSubroutine && !m_runner->subroutineCaller)
+            m_runner->subroutineCaller = CallerOfSubroutine(clump, m_runner);
+        if (clump->resumePoint)
             break;
-        DBG_REPORT(kDWarn, "no pc for current element qe:" << static_cast<const void*>(element));
+        DBG_REPORT(kDWarn, "no pc for current element qe:" << static_cast<const void*>(clump));
     }
-    Enter(element);
-    return element;
+    Enter(clump);
+    return clump;
 }
 
-void ThreadLoop::Enter(QElement* element)
+void ThreadLoop::Enter(QElement* clump)
 {
-    element->context = m_context;
+    clump->runner = m_runner;
     m_token = -1;
-    TellObservers(&IExecutionObserver::PrepareToSuspendElement, element, &m_token);
+    TellObservers(&IExecutionObserver::PrepareToSuspendElement, clump, &m_token);
     if (IExecutionObserver* const observer = ExecObserverDispatcher::Listener()) {
-        observer->SyncronizeState(IExecutionObserver::kBeforeClump, m_context, element);
-        observer->ResumeExecution(m_context, element);
+        observer->SyncronizeState(IExecutionObserver::kBeforeClump, m_runner, clump);
+        observer->ResumeExecution(m_runner, clump);
     } else {
-        m_context->profiling = 0;
+        m_runner->profiling = 0;
     }
-    m_context->inCode = m_context->resetAware ? kInCodeAwareOfReset : kInCode;
+    m_runner->inCode = m_runner->resetAware ? kInCodeAwareOfReset : kInCode;
 }
 
 // The start-up thread goes to its events when there are any, and looks now and then only.
 bool ThreadLoop::HasEvents()
 {
-    if (!m_context->OnUISystem() || CDMgrGetRegister() != 0)
+    if (!m_runner->OnUISystem() || CDMgrGetRegister() != 0)
         return false;
     if (Component<IJQManager>::Get().WEventAvail())
         return true;
@@ -159,90 +159,90 @@ bool ThreadLoop::HasEvents()
     return false;
 }
 
-// What the start-up thread does next may be to wait for the element: nobody would go on with one that is in hand here.
-void ThreadLoop::PutBack(QElement*& element)
+// What the start-up thread does next may be to wait for the clump: nobody would go on with one that is in hand here.
+void ThreadLoop::PutBack(QElement*& clump)
 {
-    if (m_context->OnUISystem() && element)
-        Requeue(std::exchange(element, nullptr));
+    if (m_runner->OnUISystem() && clump)
+        Requeue(std::exchange(clump, nullptr));
 }
 
 // A subroutine is above all others there. Who takes it on finds its callers by it.
-void ThreadLoop::Requeue(QElement* element)
+void ThreadLoop::Requeue(QElement* clump)
 {
-    m_context->othersFirst = IsShared() && element->dataSpace->isSubroutine;
-    m_context->running = m_context->subroutineCaller = nullptr;
-    EnqESystemRunQ(m_context->system, element);
+    m_runner->othersFirst = IsShared() && clump->dataSpace->isSubroutine;
+    m_runner->running = m_runner->subroutineCaller = nullptr;
+    EnqESystemRunQ(m_runner->system, clump);
 }
 
-void ThreadLoop::EndSlice(QElement*& element)
+void ThreadLoop::EndSlice(QElement*& clump)
 {
-    const bool hasToPump = m_wait && (!m_context->slice || HasEvents());  // a slice ends only for others of the system
+    const bool hasToPump = m_wait && (!m_runner->slice || HasEvents());  // a slice ends only for others of the system
     if (!hasToPump)
         return;
-    PutBack(element);
-    ThMsgPump(m_context->pauseWord);
+    PutBack(clump);
+    ThMsgPump(m_runner->pauseWord);
 }
 
-void ThreadLoop::FireOccurrences(QElement*& element)
+void ThreadLoop::FireOccurrences(QElement*& clump)
 {
-    const bool isPending = OccurrencesPending(m_context->occurrenceGroup);
+    const bool isPending = OccurrencesPending(m_runner->occurrenceGroup);
     if (isPending)
-        PutBack(element);
-    if (isPending && !element)
-        m_context->running = nullptr;  // callbacks ask what runs
-    if (isPending || !m_context->OnUISystem())  // what occurs only now waits for the next look
-        FireESystemOccurrences(m_context);
+        PutBack(clump);
+    if (isPending && !clump)
+        m_runner->running = nullptr;  // callbacks ask what runs
+    if (isPending || !m_runner->OnUISystem())  // what occurs only now waits for the next look
+        FireESystemOccurrences(m_runner);
 }
 
-// What runs instead of the element, which may be itself.
-QElement* ThreadLoop::GiveWay(QElement* element)
+// What runs instead of the clump, which may be itself.
+QElement* ThreadLoop::GiveWay(QElement* clump)
 {
-    if (HasToRest(m_context) && m_context->system->queue.Top()) {
-        Requeue(element);
+    if (HasToRest(m_runner) && m_runner->system->queue.Top()) {
+        Requeue(clump);
         return nullptr;
     }
-    const bool asksAgain = element->state == kQESubroutineBusy;
+    const bool asksAgain = clump->state == kQESubroutineBusy;
     if (asksAgain)
         ThSleep(kBusyRetryMs);
-    if (m_context->subroutineCaller && !((asksAgain || IsShared()) && m_context->system->queue.Top()))
-        return element;
-    if (m_context->subroutineCaller) {
-        Requeue(element);  // what it waits for may have been put back, too
+    if (m_runner->subroutineCaller && !((asksAgain || IsShared()) && m_runner->system->queue.Top()))
+        return clump;
+    if (m_runner->subroutineCaller) {
+        Requeue(clump);  // what it waits for may have been put back, too
         return nullptr;
     }
-    TellObservers(&IExecutionObserver::EnqueuedElement, element);
-    return YieldExecQ(m_context->system, element, m_context);
+    TellObservers(&IExecutionObserver::EnqueuedElement, clump);
+    return YieldExecQ(m_runner->system, clump, m_runner);
 }
 
 QElement* ThreadLoop::Continue(void* resumePoint)
 {
-    m_context->inCode = kOutsideCode;
-    ReleaseReadyElement(m_context);
+    m_runner->inCode = kOutsideCode;
+    ReleaseReadyElement(m_runner);
     // Not the one that was entered, perhaps: clumps run others inline. When it is done, the context names it until it
     // names another, so that a unit with work left never looks idle.
-    QElement* element = nullptr;
-    if (resumePoint && (element = m_context->running))
-        element->resumePoint = resumePoint;
-    else if (m_context->OnUISystem())
-        m_context->running = nullptr;  // the start-up thread may close its unit from here, and would wait for itself
-    if (QEFinished(m_context->synchronous))
-        m_context->alive = 0;
-    if (element)
-        TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_context, element);
+    QElement* clump = nullptr;
+    if (resumePoint && (clump = m_runner->running))
+        clump->resumePoint = resumePoint;
+    else if (m_runner->OnUISystem())
+        m_runner->running = nullptr;  // the start-up thread may close its unit from here, and would wait for itself
+    if (QEFinished(m_runner->synchronous))
+        m_runner->alive = 0;
+    if (clump)
+        TellObservers(&IExecutionObserver::SuspendExecutionAndSync, m_runner, clump);
     else
-        m_context->subroutineCaller = nullptr;  // a subroutine may wait for the main thread at its end
+        m_runner->subroutineCaller = nullptr;  // a subroutine may wait for the main thread at its end
     const bool leave = !m_wait && HasEvents();
-    EndSlice(element);
-    FireOccurrences(element);
-    if (leave || !m_context->alive) {
-        m_context->running = element;
+    EndSlice(clump);
+    FireOccurrences(clump);
+    if (leave || !m_runner->alive) {
+        m_runner->running = clump;
         TellObservers(&IExecutionObserver::SuspendElement, m_token);
         return nullptr;
     }
-    if (element)
-        element = GiveWay(element);
+    if (clump)
+        clump = GiveWay(clump);
     TellObservers(&IExecutionObserver::SuspendElement, m_token);
-    return Start(element);
+    return Start(clump);
 }
 
 static void SetUIAway(PrEQ* system, bool away)
@@ -251,54 +251,54 @@ static void SetUIAway(PrEQ* system, bool away)
     system->isUIAway = away;
 }
 
-ThreadLoop::ThreadLoop(EContext* context, int32_t wait) : m_context(context), m_wait(wait), m_keptReady(context->keepsReady)
+ThreadLoop::ThreadLoop(EContext* runner, int32_t wait) : m_runner(runner), m_wait(wait), m_keptReady(runner->keepsReady)
 {
-    ReleaseReadyElement(context);
-    // What waits for one element, or takes some only, has to see each of them.
-    context->keepsReady = wait && !context->OnUISystem() && !context->synchronous && !context->filter;
+    ReleaseReadyElement(runner);
+    // What waits for one clump, or takes some only, has to see each of them.
+    runner->keepsReady = wait && !runner->OnUISystem() && !runner->synchronous && !runner->filter;
     // While the start-up thread is in here, nobody has to call it.
-    if (context->OnUISystem() && !context->synchronous)
-        SetUIAway(context->system, false);
+    if (runner->OnUISystem() && !runner->synchronous)
+        SetUIAway(runner->system, false);
 }
 
 ThreadLoop::~ThreadLoop()
 {
-    PrEQ* system = m_context->system;
-    ReleaseReadyElement(m_context);
-    m_context->keepsReady = m_keptReady;
-    if (m_context->running)
-        Requeue(m_context->running);
-    m_context->slice = 0;
-    if (!m_context->OnUISystem())
+    PrEQ* system = m_runner->system;
+    ReleaseReadyElement(m_runner);
+    m_runner->keepsReady = m_keptReady;
+    if (m_runner->running)
+        Requeue(m_runner->running);
+    m_runner->slice = 0;
+    if (!m_runner->OnUISystem())
         return;
-    if (!m_context->synchronous)
+    if (!m_runner->synchronous)
         SetUIAway(system, true);
-    const bool occurred = !m_context->running && OccurrencesPending(m_context->occurrenceGroup);
+    const bool occurred = !m_runner->running && OccurrencesPending(m_runner->occurrenceGroup);
     if (system->wakeHook && (system->queue.count || occurred))
         system->wakeHook();
 }
 
-int32_t ExecThreadLoop(EContext* context, int32_t wait)
+int32_t ExecThreadLoop(EContext* runner, int32_t wait)
 {
-    ThreadLoop loop(context, wait);
-    if (context->OnUISystem())
+    ThreadLoop loop(runner, wait);
+    if (runner->OnUISystem())
         ProcessResetDataSpaces();
-    FireESystemOccurrences(context);
-    if (QElement* first = loop.Start(context->running))
+    FireESystemOccurrences(runner);
+    if (QElement* first = loop.Start(runner->running))
         RunClumps(&loop, first);
     return 0;
 }
 
 QElement* GetCurrentQElement()
 {
-    const EContext* context = GetCurrentECTX();
-    return context ? context->running.Get() : nullptr;
+    const EContext* runner = GetCurrentECTX();
+    return runner ? runner->running.Get() : nullptr;
 }
 
-QElement& StoppedFor(QElement& element)
+QElement& StoppedFor(QElement& clump)
 {
-    QElement* const caller = CallerOfSubroutine(&element);
-    return caller ? *caller : element;
+    QElement* const caller = CallerOfSubroutine(&clump);
+    return caller ? *caller : clump;
 }
 
 bool IsStopped(const QElement& clump) { return __atomic_load_n(&StoppedFor(const_cast<QElement&>(clump)).isBeingStopped, __ATOMIC_RELAXED) == 1; }
@@ -309,7 +309,7 @@ bool IsCurrentClumpStopped()
     return clump && IsStopped(*clump);
 }
 
-int32_t TakePauseWord(EContext* context, int32_t keep)
+int32_t TakePauseWord(EContext* runner, int32_t keep)
 {
-    return keep ? context->pauseWord : std::exchange(context->pauseWord, 0);
+    return keep ? runner->pauseWord : std::exchange(runner->pauseWord, 0);
 }

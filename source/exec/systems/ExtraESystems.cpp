@@ -70,10 +70,10 @@ static ESystem* TakeAbandoned()
 static void CleanUp(ESystem& entry)
 {
     EndESystemThreads(entry.system.get(), "StopExtraESystem: waiting for thread ");
-    for (EContext* context : entry.system->Contexts()) {
-        context->threadLevel = kThCritical;
-        context->breakOutAll = 0;
-        context->task = 0;
+    for (EContext* runner : entry.system->Contexts()) {
+        runner->threadLevel = kThCritical;
+        runner->breakOutAll = 0;
+        runner->task = 0;
     }
     entry.system->ShrinkTo(1);
 }
@@ -128,8 +128,8 @@ static EContext* BindThreadToExtraESystem(ThThread thread, bool ownsThread)
 
 EContext* GetEntryPointEC()
 {
-    if (EContext* context = GetCurrentECTX())
-        return context;
+    if (EContext* runner = GetCurrentECTX())
+        return runner;
     if (ThThread thread = ThThreadGetCurrent())
         return BindThreadToExtraESystem(thread, false);
     ThThread thread;
@@ -144,14 +144,14 @@ static bool AreScarce()
 
 void ReleaseEntryPointEC(int32_t force)
 {
-    EContext* context = GetCurrentECTX();
-    if (!context || context->systemClass != kExtraESystemClass)
+    EContext* runner = GetCurrentECTX();
+    if (!runner || runner->systemClass != kExtraESystemClass)
         return;
     // Only the outermost call gives it back: the others still run on it.
-    if (context->running || context->synchronous || context->started)
+    if (runner->running || runner->synchronous || runner->started)
         return;
     if (force || AreScarce())
-        StopExtraESystem(context->index);
+        StopExtraESystem(runner->index);
 }
 
 int32_t StartNewExtraESystem() noexcept
@@ -197,11 +197,11 @@ int32_t StopExtraESystem(int32_t index) noexcept
     return 0;
 }
 
-MgErr SpecifyNumOfThreadsForExecSystem(EContext* context, int32_t count)
+MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t count)
 {
     const MgErr err = CodeOf([&] {
         ThMutexHolder lock(gExtraESystemRights);
-        context->system->GrowTo((count > 0 ? count : gDefNParallelExecs) + context->system->standIns, context->threadLevel);
+        runner->system->GrowTo((count > 0 ? count : gDefNParallelExecs) + runner->system->standIns, runner->threadLevel);
     });
-    return err ? err : StartESystemThreads(context->index);
+    return err ? err : StartESystemThreads(runner->index);
 }

@@ -8,7 +8,7 @@ struct EContext;
 
 enum QElementState {
     kQEIdle = 0,            /* or finished */
-    kQEBusy = 1,            /* of a unit's own elements: the run, or what it has asked others for, goes on */
+    kQEBusy = 1,            /* of a unit's own clumps: the run, or what it has asked others for, goes on */
     kQESuspended = 2,       /* 2 to 4: a reset puts it back on a queue */
     kQESuspendedForPanel = 3,
     kQESuspendedForNotice = 4,
@@ -28,18 +28,18 @@ struct QElement {
     uint32_t codeWord;                  /* compiled code's own */
     struct DSHeader* waitedDataSpace;   /* the busy subroutine it waits for */
     void* savedResumePoint;             /* where it stood when that wait began */
-    struct EContext* context;           /* that runs it or ran it last */
-    struct EContext* waitingContext;    /* on a unit's wait queue: whose system takes it back */
+    struct EContext* runner;           /* that runs it or ran it last */
+    struct EContext* waitingRunner;    /* on a unit's wait queue: whose system takes it back */
     int32_t shortCount;                 /* inputs still missing; 1 fires as it is. Atomic */
     uint8_t queuedLevel;                /* 0 while it is on no list */
     uint8_t state;                      /* QElementState; atomic, and changed by others under dsRights only */
     uint8_t isBeingStopped;             /* 1: it ends as soon as it sees that; as state */
-    uint8_t isClone;                    /* of a unit's first element, while its clone is reserved for a run */
+    uint8_t isClone;                    /* of a unit's first clump, while its clone is reserved for a run */
     uint32_t stage;                     /* what the C routine of a unit does next */
     uint32_t index;                     /* its own number in the data space */
     uint32_t codeWords[2];              /* compiled code's own; the first can be its highlight state */
     uint8_t lowestOnce;                 /* the next yield puts it on level 0 */
-    uint8_t waitKind;                   /* of a caller on a wait queue; 0: the callee's element runs for it */
+    uint8_t waitKind;                   /* of a caller on a wait queue; 0: the callee's clump runs for it */
     uint8_t reserved[2];
 };
 

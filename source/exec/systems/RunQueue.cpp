@@ -8,61 +8,61 @@
 #include <mutex>
 #include <utility>
 
-// Threads that wait. Each queued element wakes one, which then looks into the queue at least once: so nothing stays
+// Threads that wait. Each queued clump wakes one, which then looks into the queue at least once: so nothing stays
 // there while a thread is idle. All of this under the lock.
 //
 // One that runs a unit for outside code, inside of a clump, is woken last, and takes only what that unit needs, if another has taken its place.
 // Else that clump could end only after what the thread has taken on meanwhile.
 
-static void JoinIdle(PrEQ* system, EContext* context)
+static void JoinIdle(PrEQ* system, EContext* runner)
 {
     EContext** link = &system->idle;
-    while (context->synchronous && *link)
+    while (runner->synchronous && *link)
         link = &(*link)->nextIdle;
-    context->nextIdle = std::exchange(*link, context);
-    context->isIdle = true;
+    runner->nextIdle = std::exchange(*link, runner);
+    runner->isIdle = true;
 }
 
-bool HasToRest(const EContext* context) { return !context->synchronous && context->standIn > context->system->calling; }
+bool HasToRest(const EContext* runner) { return !runner->synchronous && runner->standIn > runner->system->calling; }
 
-static bool MayRun(const EContext* context, const QElement* element)
+static bool MayRun(const EContext* runner, const QElement* clump)
 {
-    return !element || (!HasToRest(context) && (!context->isReplaced || WorksFor(element, context->synchronous)));
+    return !clump || (!HasToRest(runner) && (!runner->isReplaced || WorksFor(clump, runner->synchronous)));
 }
 
-// Null stands for no element: any will do.
-static EContext* TakeIdle(PrEQ* system, const QElement* element)
+// Null stands for no clump: any will do.
+static EContext* TakeIdle(PrEQ* system, const QElement* clump)
 {
     EContext** link = &system->idle;
-    while (*link && !MayRun(*link, element))
+    while (*link && !MayRun(*link, clump))
         link = &(*link)->nextIdle;
-    EContext* const context = *link;
-    if (context) {
-        *link = context->nextIdle;
-        context->isIdle = false;
-        context->isComing = !context->synchronous;
-        system->coming += context->isComing;
+    EContext* const runner = *link;
+    if (runner) {
+        *link = runner->nextIdle;
+        runner->isIdle = false;
+        runner->isComing = !runner->synchronous;
+        system->coming += runner->isComing;
     }
-    return context;
+    return runner;
 }
 
-static bool LeavesToOthers(const PrEQ* system, const EContext* context)
+static bool LeavesToOthers(const PrEQ* system, const EContext* runner)
 {
-    return HasToRest(context) || (context->synchronous && !context->isReplaced && system->queue.count <= system->coming);
+    return HasToRest(runner) || (runner->synchronous && !runner->isReplaced && system->queue.count <= system->coming);
 }
 
-static const QElement* OwnRun(const EContext* context) { return context->isReplaced ? context->synchronous : nullptr; }
+static const QElement* OwnRun(const EContext* runner) { return runner->isReplaced ? runner->synchronous : nullptr; }
 
 // What wakes a thread for another reason leaves it in the list.
-static void LeaveIdle(PrEQ* system, EContext* context)
+static void LeaveIdle(PrEQ* system, EContext* runner)
 {
-    if (!context->isIdle)
+    if (!runner->isIdle)
         return;
     EContext** link = &system->idle;
-    while (*link != context)
+    while (*link != runner)
         link = &(*link)->nextIdle;
-    *link = context->nextIdle;
-    context->isIdle = false;
+    *link = runner->nextIdle;
+    runner->isIdle = false;
 }
 
 // Without the lock from here on.
@@ -76,9 +76,9 @@ static void Wake(EContext* idle)
 void SignalESystemThreads(PrEQ* system, int32_t all)
 {
     if (all) {
-        for (EContext* context : system->Contexts())
-            if (context->started)
-                ThEventSignal(context->event);
+        for (EContext* runner : system->Contexts())
+            if (runner->started)
+                ThEventSignal(runner->event);
         return;
     }
     system->lock.lock();
@@ -100,22 +100,22 @@ void ExecSignalProc(void* arg)
     Wake(idle);
 }
 
-void FireESystemOccurrences(EContext* context)
+void FireESystemOccurrences(EContext* runner)
 {
-    PrEQ* system = context->system;
+    PrEQ* system = runner->system;
     if (system->queue.top & ExecQ::kAttention) {
         std::lock_guard lock(system->lock);
         system->queue.top = system->queue.Top();
     }
-    ProcessOccurrences(context->occurrenceGroup);
+    ProcessOccurrences(runner->occurrenceGroup);
 }
 
-void EnqESystemRunQ(PrEQ* system, QElement* element)
+void EnqESystemRunQ(PrEQ* system, QElement* clump)
 {
-    TellObservers(&IExecutionObserver::EnqueuedElement, element);
+    TellObservers(&IExecutionObserver::EnqueuedElement, clump);
     system->lock.lock();
-    EnQUnprotected(&system->queue, element);
-    EContext* idle = TakeIdle(system, element);
+    EnQUnprotected(&system->queue, clump);
+    EContext* idle = TakeIdle(system, clump);
     const bool callHook = system->wakeHook && (idle || system->isUIAway) && !ThIsStartUpThread();  // that looks before it waits
     system->lock.unlock();
     if (callHook)
@@ -123,81 +123,81 @@ void EnqESystemRunQ(PrEQ* system, QElement* element)
     Wake(idle);
 }
 
-static bool TakeBackReadyElement(PrEQ* system, QElement* element)
+static bool TakeBackReadyElement(PrEQ* system, QElement* clump)
 {
-    return std::ranges::any_of(system->Contexts(), [element](EContext* context) { return context->ready.Replace(element, nullptr); });
+    return std::ranges::any_of(system->Contexts(), [clump](EContext* runner) { return runner->ready.Replace(clump, nullptr); });
 }
 
-int32_t RemESystemRunQ(PrEQ* system, QElement* element)
+int32_t RemESystemRunQ(PrEQ* system, QElement* clump)
 {
     std::lock_guard lock(system->lock);
-    return RemQUnprotected(&system->queue, element) || TakeBackReadyElement(system, element);
+    return RemQUnprotected(&system->queue, clump) || TakeBackReadyElement(system, clump);
 }
 
-void ReleaseReadyElement(EContext* context)
+void ReleaseReadyElement(EContext* runner)
 {
-    if (!context->ready)
+    if (!runner->ready)
         return;
-    QElement* element = context->ready.Exchange(nullptr);
+    QElement* clump = runner->ready.Exchange(nullptr);
     std::atomic_thread_fence(std::memory_order_acquire);  // the caller may be another thread
-    if (element)
-        EnqESystemRunQ(context->system, element);
+    if (clump)
+        EnqESystemRunQ(runner->system, clump);
 }
 
 // It runs callbacks first, and nobody knows how long they take: so it isn't among those who wait or come.
-static void SendOther(PrEQ* system, EContext* context)
+static void SendOther(PrEQ* system, EContext* runner)
 {
     system->lock.lock();
-    LeaveIdle(system, context);
-    const bool wasComing = std::exchange(context->isComing, false);
+    LeaveIdle(system, runner);
+    const bool wasComing = std::exchange(runner->isComing, false);
     system->coming -= wasComing;
     EContext* const other = wasComing && system->queue.Top() ? TakeIdle(system, FirstUnprotected(&system->queue)) : nullptr;
     system->lock.unlock();
     Wake(other);
 }
 
-static QElement* TakeNext(PrEQ* system, EContext* context)
+static QElement* TakeNext(PrEQ* system, EContext* runner)
 {
-    return std::exchange(context->othersFirst, false) ? DeqInPlaceOfSubroutine(&system->queue, context->filter)
-                                                      : DeqExecQFiltered(&system->queue, context->filter, OwnRun(context));
+    return std::exchange(runner->othersFirst, false) ? DeqInPlaceOfSubroutine(&system->queue, runner->filter)
+                                                      : DeqExecQFiltered(&system->queue, runner->filter, OwnRun(runner));
 }
 
-QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* context)
+QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* runner)
 {
     for (;;) {
-        if (QEFinished(context->synchronous))
-            context->alive = 0;
+        if (QEFinished(runner->synchronous))
+            runner->alive = 0;
         system->lock.lock();
-        LeaveIdle(system, context);
-        system->coming -= std::exchange(context->isComing, false);
-        const bool alive = context->alive;
-        QElement* element = alive && !LeavesToOthers(system, context) ? TakeNext(system, context) : nullptr;
-        const bool mustWait = alive && !element && wait;
+        LeaveIdle(system, runner);
+        system->coming -= std::exchange(runner->isComing, false);
+        const bool alive = runner->alive;
+        QElement* clump = alive && !LeavesToOthers(system, runner) ? TakeNext(system, runner) : nullptr;
+        const bool mustWait = alive && !clump && wait;
         // Nobody is told of what has occurred since this thread looked last: it isn't idle yet.
         const bool occurred = system->queue.top & ExecQ::kAttention;
-        if (mustWait && !occurred && !HasToRest(context))
-            JoinIdle(system, context);
-        EContext* heir = (!alive || HasToRest(context)) && system->queue.Top() ? TakeIdle(system, FirstUnprotected(&system->queue)) : nullptr;
+        if (mustWait && !occurred && !HasToRest(runner))
+            JoinIdle(system, runner);
+        EContext* heir = (!alive || HasToRest(runner)) && system->queue.Top() ? TakeIdle(system, FirstUnprotected(&system->queue)) : nullptr;
         system->lock.unlock();
         Wake(heir);
         if (!mustWait)
-            return element;
-        context->running = nullptr;
+            return clump;
+        runner->running = nullptr;
         if (!occurred)
-            (void)ThMsgEventWaitAndPump(context->event, context->pauseWord);  // whatever ended the wait, look again
-        if (OccurrencesPending(context->occurrenceGroup))
-            SendOther(system, context);
-        FireESystemOccurrences(context);
+            (void)ThMsgEventWaitAndPump(runner->event, runner->pauseWord);  // whatever ended the wait, look again
+        if (OccurrencesPending(runner->occurrenceGroup))
+            SendOther(system, runner);
+        FireESystemOccurrences(runner);
     }
 }
 
-QElement* YieldExecQ(PrEQ* system, QElement* element, EContext* context)
+QElement* YieldExecQ(PrEQ* system, QElement* clump, EContext* runner)
 {
     if (!system->queue.Top())
-        return element;
+        return clump;
     std::lock_guard lock(system->lock);
-    QElement* next = LeavesToOthers(system, context) ? nullptr : RequeueAndDeq(&system->queue, element, context->filter, OwnRun(context));
-    return next ? next : element;
+    QElement* next = LeavesToOthers(system, runner) ? nullptr : RequeueAndDeq(&system->queue, clump, runner->filter, OwnRun(runner));
+    return next ? next : clump;
 }
 
 static PrEQ* PreferredESystem(const DSHeader* dataSpace)
@@ -206,35 +206,35 @@ static PrEQ* PreferredESystem(const DSHeader* dataSpace)
     return GetESystem(anyClass ? ESystemIndexFor(dataSpace->lookupPriority, 1) : dataSpace->systemIndex);
 }
 
-PrEQ* ESystemOf(const QElement* element)
+PrEQ* ESystemOf(const QElement* clump)
 {
-    const DSHeader* dataSpace = element->dataSpace;
+    const DSHeader* dataSpace = clump->dataSpace;
     if (dataSpace->elementSystems) {
-        if (PrEQ* own = dataSpace->elementSystems[element->index - 1])
+        if (PrEQ* own = dataSpace->elementSystems[clump->index - 1])
             return own;
         DBG_REPORT(kDWarn, "Ooops....the base runQ element should be initialized");
     }
     // What starts by itself isn't bound to the unit's last caller: that may have been a thread from outside, which serves
     // its system only while it calls.
-    const bool isCalled = element->index != kQEGo && element->index != kQEInvariant;
+    const bool isCalled = clump->index != kQEGo && clump->index != kQEInvariant;
     return isCalled && dataSpace->entry.system ? dataSpace->entry.system : PreferredESystem(dataSpace);
 }
 
-void EnQRunQ(QElement* element) noexcept
+void EnQRunQ(QElement* clump) noexcept
 {
-    EnqESystemRunQ(element->context ? element->context->system : ESystemOf(element), element);
+    EnqESystemRunQ(clump->runner ? clump->runner->system : ESystemOf(clump), clump);
 }
 
-void EnqPrRunQ(int32_t systemIndex, QElement* element) noexcept
+void EnqPrRunQ(int32_t systemIndex, QElement* clump) noexcept
 {
-    if (!element || (gExecSystemCheckQElements && !QEIsValid(element))) {
-        DBG_REPORT(kDWarn, "NULL or bad QE in EnqPrRunQ! qe:" << static_cast<const void*>(element) << ", esIdx:" << systemIndex);
+    if (!clump || (gExecSystemCheckQElements && !QEIsValid(clump))) {
+        DBG_REPORT(kDWarn, "NULL or bad QE in EnqPrRunQ! qe:" << static_cast<const void*>(clump) << ", esIdx:" << systemIndex);
         return;
     }
     if (!IsESystem(systemIndex)) {
         DBG_REPORT(kDWarn, "bad dsExecSystemIndex in EnqPrRunQ! esIdx:" << systemIndex);
         return;
     }
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
-    EnqESystemRunQ(GetESystem(systemIndex), element);
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
+    EnqESystemRunQ(GetESystem(systemIndex), clump);
 }

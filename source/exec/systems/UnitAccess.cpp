@@ -14,7 +14,7 @@ static bool IsUnitAccessRecord(const UnitAccessRec* record)
     return false;
 }
 
-static void RunAgain(QElement* element) { EnqESystemRunQ(element->context->system, element); }
+static void RunAgain(QElement* clump) { EnqESystemRunQ(clump->runner->system, clump); }
 
 // Changes the record, and lets run again who waited until then. Observers may be called meanwhile: never under the lock.
 template <class Change> static void ChangeAndRunAll(UnitAccessRec* record, Change change)
@@ -23,11 +23,11 @@ template <class Change> static void ChangeAndRunAll(UnitAccessRec* record, Chang
     {
         ThMutexHolder lock(record->rightsMutex);
         change();
-        while (QElement* element = DeqUnprotected(record->waiters))
-            EnQUnprotected(&waited, element);
+        while (QElement* clump = DeqUnprotected(record->waiters))
+            EnQUnprotected(&waited, clump);
     }
-    while (QElement* element = DeqUnprotected(&waited))
-        RunAgain(element);
+    while (QElement* clump = DeqUnprotected(&waited))
+        RunAgain(clump);
 }
 
 UnitAccessRec* NewUnitAccessRecord(uint32_t size)
@@ -68,46 +68,46 @@ void WakeUnitAccessWaiters(UnitAccessRec* record)
         ChangeAndRunAll(record, [] {});
 }
 
-// kUnitAccessQueued: the element has to wait.
-static int32_t TryAcquire(UnitAccessRec* record, QElement* element)
+// kUnitAccessQueued: the clump has to wait.
+static int32_t TryAcquire(UnitAccessRec* record, QElement* clump)
 {
-    if (element->isBeingStopped)  // it is being reset
+    if (clump->isBeingStopped)  // it is being reset
         return kUnitAccessGranted;
     if (record->tag == kUnitNotAccessible)
         return kUnitAccessRefused;
-    if (record->holder && !(record->holder == element && record->reentryAllowed))
+    if (record->holder && !(record->holder == clump && record->reentryAllowed))
         return kUnitAccessQueued;
-    record->holder = element;
+    record->holder = clump;
     return kUnitAccessGranted;
 }
 
-static int32_t Acquire(UnitAccessRec* record, QElement* element)
+static int32_t Acquire(UnitAccessRec* record, QElement* clump)
 {
     int32_t answer;
     {
         ThMutexHolder lock(record->rightsMutex);
-        answer = TryAcquire(record, element);
+        answer = TryAcquire(record, clump);
     }
     if (answer != kUnitAccessQueued)
         return answer;
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     {
         ThMutexHolder lock(record->rightsMutex);
-        answer = TryAcquire(record, element);
+        answer = TryAcquire(record, clump);
         if (answer == kUnitAccessQueued)
-            EnQUnprotected(record->waiters, element);
+            EnQUnprotected(record->waiters, clump);
     }
     if (answer != kUnitAccessQueued)  // meanwhile it needn't wait any more, and runs again at once
-        RunAgain(element);
+        RunAgain(clump);
     return kUnitAccessQueued;
 }
 
-static int32_t Release(UnitAccessRec* record, const QElement* element)
+static int32_t Release(UnitAccessRec* record, const QElement* clump)
 {
     QElement* next = nullptr;
     {
         ThMutexHolder lock(record->rightsMutex);
-        if (record->holder == element)
+        if (record->holder == clump)
             record->holder = next = DeqUnprotected(record->waiters);
     }
     if (next)
@@ -115,25 +115,25 @@ static int32_t Release(UnitAccessRec* record, const QElement* element)
     return kUnitAccessRefused;
 }
 
-static int32_t Cancel(UnitAccessRec* record, QElement* element)
+static int32_t Cancel(UnitAccessRec* record, QElement* clump)
 {
     {
         ThMutexHolder lock(record->rightsMutex);
-        if (!RemQUnprotected(record->waiters, element))
+        if (!RemQUnprotected(record->waiters, clump))
             return kUnitAccessRefused;
     }
-    RunAgain(element);
+    RunAgain(clump);
     return kUnitAccessCancelled;
 }
 
-int32_t UnitAccess(UnitAccessRec* record, QElement* element, int32_t fn) noexcept
+int32_t UnitAccess(UnitAccessRec* record, QElement* clump, int32_t fn) noexcept
 {
     if (!IsUnitAccessRecord(record))
         return kUnitAccessRefused;
     switch (fn) {
-    case kUnitAccessAcquire: return Acquire(record, element);
-    case kUnitAccessRelease: return Release(record, element);
-    case kUnitAccessCancel: return Cancel(record, element);
+    case kUnitAccessAcquire: return Acquire(record, clump);
+    case kUnitAccessRelease: return Release(record, clump);
+    case kUnitAccessCancel: return Cancel(record, clump);
     }
     DBG_REPORT(kDWarn, "bad fn in UnitAccess");
     return kUnitAccessRefused;

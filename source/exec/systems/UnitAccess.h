@@ -20,7 +20,7 @@ constexpr QuadChar kUnitAccessible = MakeQuadChar("UACC"), kUnitNotAccessible = 
 enum UnitAccessFn : int32_t { kUnitAccessCancel, kUnitAccessAcquire, kUnitAccessRelease };
 enum UnitAccessAnswer : int32_t {
     kUnitAccessGranted = 0,
-    kUnitAccessQueued = 1,     // yield; the element runs again when it has the right
+    kUnitAccessQueued = 1,     // yield; the clump runs again when it has the right
     kUnitAccessRefused = 3,    // not available, or there was nothing to do
     kUnitAccessCancelled = 4,  // it waited, and runs again now
 };
@@ -31,4 +31,4 @@ void DisposeUnitAccessRecord(UnitAccessRec* record);  // nobody may be waiting
 
 void SetUnitAccessAvailable(UnitAccessRec* record, bool available);  // not available: who waits is refused
 void WakeUnitAccessWaiters(UnitAccessRec* record);                   // they run again, and may ask again
-extern "C" int32_t UnitAccess(UnitAccessRec* record, QElement* element, int32_t fn) noexcept;
+extern "C" int32_t UnitAccess(UnitAccessRec* record, QElement* clump, int32_t fn) noexcept;

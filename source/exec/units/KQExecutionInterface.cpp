@@ -321,16 +321,16 @@ static void LeaveSuspendedState(KQExecutionInterface* unit, KQExecState next)
         unit->SetKQExecState(next, true);
 }
 
-void KQExecutionInterface::Requeue(QElement* element, const char* reportWithout)
+void KQExecutionInterface::Requeue(QElement* clump, const char* reportWithout)
 {
-    if (!element) {
+    if (!clump) {
         DBG_REPORT(kDWarn, reportWithout);
         return;
     }
-    element->shortCount = 0;
-    element->link = nullptr;
-    element->state = kQEIdle;
-    EnQRunQ(element);
+    clump->shortCount = 0;
+    clump->link = nullptr;
+    clump->state = kQEIdle;
+    EnQRunQ(clump);
 }
 
 void KQExecutionInterface::Resume() { Change(kResumePrivate, &ISetKQRunState::ResumePrivate); }
@@ -385,7 +385,7 @@ void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool reco
     DSSetFPHeapState(dataBlock, panelPresent);
     if (!ExecUnits().IsCloneKQ(ownerKQ))
         record = ExecUnits().KQNeedsDSRecording(ownerKQ);
-    header->panelUpdateLatch = header->debugFlags[0] = panelPresent || record;
+    header->panelUpdateLatch = header->wantsNewValues = panelPresent || record;
     DSRecalcNeedsDebugCheck(header);
 }
 

@@ -112,7 +112,7 @@ private:
     void PrepareHierarchy();
     void GiveUpRun();
     bool EndSuspension();
-    void Requeue(QElement* element, const char* reportWithout);
+    void Requeue(QElement* clump, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
     void AdjustPriorityOf(DSHeader* header);
 

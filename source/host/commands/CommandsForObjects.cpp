@@ -14,7 +14,7 @@
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/DataVersion.h"

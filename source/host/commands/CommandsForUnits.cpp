@@ -13,7 +13,7 @@
 #include "host/notices/EmbeddedFPObserver.h"
 #include "host/notices/Notifications.h"
 #include "host/notices/StatechartDebug.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "panels/units/ProbeValue.h"
 #include "panels/units/UnitState.h"
 #include "panels/updates/ExtraDCOInfo.h"
@@ -91,7 +91,7 @@ static void SetFlags(HostCommand& command)
         flags = on ? flags | mask : flags & ~mask;
         if (mask & kKQSuspendOnCall)
             SuspendCalls(command.Space()->Header(), on);
-        if (mask & (kKQProperty522 | kKQProperty523))
+        if (mask & (kKQShowsPanelWhenCalled | kKQClosesPanelAfterCall))
             UpdatePanelFlags(command.Unit());
     }
     command.Acknowledge();

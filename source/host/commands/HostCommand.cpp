@@ -1,7 +1,7 @@
 #include "host/commands/HostCommand.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "net/PacketBlocks.h"
 #include "units/Gexon.h"
 

@@ -6,7 +6,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObj.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "panels/viewers/PanelControl.h"
 #include "panels/viewers/PanelMode.h"
 #include "units/Gexon.h"

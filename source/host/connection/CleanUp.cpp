@@ -13,7 +13,7 @@
 #include "instruments/TagExchange.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include <utility>

@@ -34,9 +34,9 @@ bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting
 {
     if (!Take(connection, waiting))
         return false;
-    QElement* const element = IsLiveDataSpace(waiting.dataSpace) ? QEFromIdx(waiting.dataSpace->Header(), waiting.element) : nullptr;
-    if (element)
-        EnQRunQ(element);
+    QElement* const clump = IsLiveDataSpace(waiting.dataSpace) ? QEFromIdx(waiting.dataSpace->Header(), waiting.element) : nullptr;
+    if (clump)
+        EnQRunQ(clump);
     return true;
 }
 

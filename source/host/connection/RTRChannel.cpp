@@ -3,8 +3,8 @@
 #include "core/JQExcept.h"
 #include "exec/mirror/RemoteKQObj.h"
 #include "host/connection/RTProtocol.h"
-#include "net/RemoteChanges.h"
 #include "panels/updates/MirrorNotices.h"
+#include "panels/updates/RemoteChanges.h"
 
 using namespace fq::jq::remoteobject;
 

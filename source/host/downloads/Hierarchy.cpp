@@ -7,7 +7,7 @@
 #include "host/messages/PacketBuilder.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "units/CallerCalleeIter.h"

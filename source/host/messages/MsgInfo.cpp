@@ -3,7 +3,7 @@
 #include "core/times/Clock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "host/connection/Channels.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include <cstring>

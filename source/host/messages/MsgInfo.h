@@ -3,7 +3,7 @@
 #include "components/Forward.h"
 #include "core/memory/CountedPtr.h"
 #include "host/messages/OpCodes.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "objects/remote/RTransaction.h"
 
 class RTConnection;

@@ -2,7 +2,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "host/connection/Channels.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "net/PacketBlocks.h"
 #include "units/Gexon.h"
 #include <cstring>

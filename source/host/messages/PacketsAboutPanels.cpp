@@ -5,7 +5,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DisplayPacket.h"
 #include "host/messages/PacketBuilder.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "units/Gexon.h"
 #include <cstring>

@@ -12,7 +12,7 @@
 #include "host/downloads/Hierarchy.h"
 #include "host/messages/PacketBuilder.h"
 #include "host/notices/TargetErrorLog.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "panels/units/UnitState.h"
 #include <algorithm>
 #include <cstring>
@@ -101,8 +101,8 @@ static void BuildElementFlags(PacketBuilder& packet, DSHeader& header)
     uint8_t* const tail = packet.MakeTail(kWord + kWord * last);
     WriteBE32(tail, kWord * last);
     for (uint32_t index = 1; index <= last; index++)
-        if (const QElement* const element = QEFromIdx(&header, index))
-            WriteBE32(tail + kWord * index, element->codeWords[0]);
+        if (const QElement* const clump = QEFromIdx(&header, index))
+            WriteBE32(tail + kWord * index, clump->codeWords[0]);
 }
 
 static void BuildHiliteFlags(PacketBuilder& packet) { (gNewStyleNodeDebug ? BuildElementFlags : BuildNodeFlags)(packet, packet.DataHeader()); }

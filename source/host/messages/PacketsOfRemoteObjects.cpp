@@ -2,7 +2,7 @@
 #include "exec/mirror/RemoteKQObj.h"
 #include "host/connection/RTRChannel.h"
 #include "host/messages/PacketBuilder.h"
-#include "net/RemoteChanges.h"
+#include "panels/updates/RemoteChanges.h"
 
 using namespace fq::jq::remoteobject;
 

@@ -4,7 +4,7 @@
 #include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
 #include "host/connection/Channels.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "text/streams/BinDataReader.h"
 #include <algorithm>
 #include <cstdio>

@@ -2,7 +2,7 @@
 #include "config/ConfigManager.h"
 #include "core/DebugStream.h"
 #include "net/ElementPool.h"
-#include "net/RemoteChanges.h"
+#include "panels/updates/RemoteChanges.h"
 
 using namespace fq::jq::remoteobject;
 

@@ -3,7 +3,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "host/connection/Channels.h"
 #include "host/notices/Notifications.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "units/Gexon.h"
 #include <new>

@@ -15,7 +15,7 @@
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTRChannel.h"
 #include "linker/graph/LinkFlags.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "net/NetErrors.h"
 #include "panels/asking/RemoteDialogs.h"
 #include "panels/units/UnitImages.h"
@@ -202,16 +202,16 @@ MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart
 
 // -- Opening and closing panels for the code
 
-static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait, bool* isHeld)
+static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait, bool* isHeld)
 {
-    const RTPendingSync waiting = element ? RTPendingSync{int32_t(element->index), element->dataSpace->owner} : RTPendingSync{0, dataSpace};
+    const RTPendingSync waiting = clump ? RTPendingSync{int32_t(clump->index), clump->dataSpace->owner} : RTPendingSync{0, dataSpace};
     UnitMessage message(dataSpace, opCode, kHost);
     DownLoadableLinkObj* const object = message.HasHost() ? LinkObjOfDataSpace(waiting.dataSpace) : nullptr;
     const uint32_t hostChannel = object ? LookupHostChannel(message.Protocol(), object) : 0;
     const auto connection = hostChannel ? HeldConnection(message.Protocol()) : nullptr;
     if (!connection)
         return kNoErr;
-    if (wait && element)  // before the host can answer
+    if (wait && clump)  // before the host can answer
         if (const MgErr err = CodeOf([&] { *isHeld = ParkElement(message.Protocol(), waiting); }))
             return err;
     const MgErr err = message.With({word, hostChannel, uint32_t(waiting.element), uint32_t(wait)}).SendNow();
@@ -220,12 +220,12 @@ static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, Q
     return err;
 }
 
-static MgErr SendPanelRequest(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)
+static MgErr SendPanelRequest(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
 {
     bool isHeld = false;
-    const MgErr err = RequestPanel(opCode, dataSpace, word, element, wait, &isHeld);
-    if (!isHeld && wait > 0 && element)
-        EnQRunQ(element);
+    const MgErr err = RequestPanel(opCode, dataSpace, word, clump, wait, &isHeld);
+    if (!isHeld && wait > 0 && clump)
+        EnQRunQ(clump);
     return err;
 }
 
@@ -235,15 +235,15 @@ static bool HasProtocol(const DataSpace* dataSpace)
     return context && context->GetRTProtocol();
 }
 
-MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
 {
-    const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, word, element, wait);
+    const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, word, clump, wait);
     return err || HasProtocol(dataSpace) ? err : kNotConnectedErr;
 }
 
-MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* element, int32_t wait)
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
 {
-    return SendPanelRequest(kOpExecCloseFP, dataSpace, word, element, wait);
+    return SendPanelRequest(kOpExecCloseFP, dataSpace, word, clump, wait);
 }
 
 // -- Questions

@@ -238,7 +238,7 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
     bool any = false;
     for (VisaWaitingClump& clump : record->waiting)
-        if (!clump.wasTold && VIsBeingReset(clump.element))
+        if (!clump.wasTold && VIsBeingReset(clump.clump))
             any = clump.wasTold = true;
     return any;
 }
@@ -247,7 +247,7 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
 void VisaEndCallsForResets()
 {
     CloseAllThat([](const VisaSesnRecord& record) {
-        return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.wasTold && VIsBeingReset(clump.element); });
+        return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.wasTold && VIsBeingReset(clump.clump); });
     });
     std::vector<uint32_t> sessions;
     {

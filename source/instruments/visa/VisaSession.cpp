@@ -227,20 +227,20 @@ void VForgetCleanup(void (*proc)(void*), void* argument)
 
 bool VIsBeingReset(const QElement* clump) { return IsStopped(*clump); }
 
-VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_element(record ? GetCurrentQElement() : nullptr)
+VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr)
 {
     CallThWaitHook();
-    if (!m_element)
+    if (!m_clump)
         return;
     const ThMutexHolder hold(gRefObjMutex);
-    m_record->waiting.push_back({m_element});
+    m_record->waiting.push_back({m_clump});
 }
 
 VisaWait::~VisaWait()
 {
-    if (!m_element)
+    if (!m_clump)
         return;
     const ThMutexHolder hold(gRefObjMutex);
     std::vector<VisaWaitingClump>& waiting = m_record->waiting;
-    waiting.erase(std::ranges::find(waiting, m_element, &VisaWaitingClump::element));
+    waiting.erase(std::ranges::find(waiting, m_clump, &VisaWaitingClump::clump));
 }

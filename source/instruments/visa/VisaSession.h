@@ -36,7 +36,7 @@ constexpr size_t kMaxVisaEvents = 50;
 
 // A clump inside the library.
 struct VisaWaitingClump {
-    const QElement* element;
+    const QElement* clump;
     bool wasTold = false;  // its calls were ended, for it is being stopped
 };
 
@@ -128,11 +128,11 @@ public:
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
-    bool IsStopped() const { return m_element && VIsBeingReset(m_element); }
+    bool IsStopped() const { return m_clump && VIsBeingReset(m_clump); }
 
 private:
     VisaSesnRecord* const m_record;
-    const QElement* const m_element;  // null: no clump calls
+    const QElement* const m_clump;  // null: no clump calls
 };
 
 // As CallVisa, with the session as first argument.

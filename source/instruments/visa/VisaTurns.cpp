@@ -68,39 +68,39 @@ static VisaRecordPtr NeedTurn(RefObject* refnum)
     return record;
 }
 
-static int32_t AccessSession(RefObject* refnum, QElement* element, int32_t fn, int32_t* answer)
+static int32_t AccessSession(RefObject* refnum, QElement* clump, int32_t fn, int32_t* answer)
 {
     const VisaRecordPtr record = NeedTurn(refnum);
     if (!record)
         return kVisaInvalidObject;
-    *answer = UnitAccess(record->turn, element, fn);
+    *answer = UnitAccess(record->turn, clump, fn);
     return kNoErr;
 }
 
-static int32_t AccessBoard(int32_t board, QElement* element, int32_t fn, int32_t* answer)
+static int32_t AccessBoard(int32_t board, QElement* clump, int32_t fn, int32_t* answer)
 {
-    const int32_t result = GPIBUnitAccess(board, element, fn);
+    const int32_t result = GPIBUnitAccess(board, clump, fn);
     if (result < 0)
         return kMemErr;
     *answer = result;
     return kNoErr;
 }
 
-static int32_t Access(RefObject* refnum, QElement* element, int32_t fn, bool onlyBoards, int32_t* answer)
+static int32_t Access(RefObject* refnum, QElement* clump, int32_t fn, bool onlyBoards, int32_t* answer)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
     int32_t board = -1;
     const int32_t status = VisaGetGPIBBoard(refnum, &board);
     if (board >= 0)
-        return AccessBoard(board, element, fn, answer);
-    return status || onlyBoards ? status : AccessSession(refnum, element, fn, answer);
+        return AccessBoard(board, clump, fn, answer);
+    return status || onlyBoards ? status : AccessSession(refnum, clump, fn, answer);
 }
 
-int32_t VisaAccess(RefObject** refnum, QElement* element, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept
+int32_t VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept
 {
     int32_t answer = kUnitAccessRefused;
-    const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, element, fn, noSessionUnit, &answer); });
+    const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, clump, fn, noSessionUnit, &answer); });
     if (status)
         *status = result;
     return answer;

@@ -8,14 +8,14 @@
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "linker/graph/RealLinkObj.h"
 #include "types/core/UnusedTypes.h"
-#include "units/Gexon.h"
 #include <algorithm>
 
 bool gOutOfOrderClose = false;
 
-static Gexon* UnitOf(const LinkObj* object) { return Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object); }
+static IKQLinkerCallbacks& Units() { return Component<IKQLinkerCallbacks>::Get(); }
+static Gexon* UnitOf(const LinkObj* object) { return Units().GetKQForLinkObj(object); }
 
 // -- The scope
 
@@ -140,7 +140,7 @@ void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 
 static bool IsRunning(const Gexon* unit)
 {
-    const uint32_t state = unit ? unit->m_execution.GetKQExecState() : 0;
+    const uint32_t state = unit ? Component<IGexon>::Get().GetKQExecState(unit) : 0;
     return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
 }
 
@@ -182,7 +182,7 @@ static void PrepareUnit(LinkObj* object)
 {
     CloseWindow(object);
     if (Gexon* unit = UnitOf(object))
-        unit->m_flags6 |= kKQBeingDisposedOf;
+        Units().SetBeingDisposedOf(unit, true);
 }
 
 // By somebody who stays, but for classes that only stay as long as their values do.
@@ -209,7 +209,7 @@ void LinkObj::CloseOperation::Keep(LinkObj* object)
 {
     object->m_onRemoveQueue = false;
     if (Gexon* const unit = UnitOf(object))
-        unit->m_flags6 &= ~kKQBeingDisposedOf;
+        Units().SetBeingDisposedOf(unit, false);
 }
 
 // The main loop goes on meanwhile. Who has been loaded since, and uses one of them, keeps it, and so what that one uses: other units, its
@@ -224,9 +224,9 @@ void LinkObj::CloseOperation::EndRuns(std::vector<LinkObj*>& units, std::vector<
     StopRunning(units);
     const auto isAmong = [](const std::vector<const LinkObj*>& objects, const LinkObj* object) { return std::count(objects.begin(), objects.end(), object) > 0; };
     const auto stays = [&](LinkObj* object) {
-        const Gexon* const unit = UnitOf(object);
-        const bool isClone = unit && unit->IsClone();
-        if (isClone ? !isAmong(kept, unit->GetOriginal()->m_linkObj) : isAmong(goAnyway, object) || !IsNeeded(object))
+        Gexon* const unit = UnitOf(object);
+        Gexon* const original = unit ? Units().GetOriginalOfClone(unit) : nullptr;
+        if (original ? !isAmong(kept, Units().GetLinkObj(original)) : isAmong(goAnyway, object) || !IsNeeded(object))
             return false;
         kept.push_back(object);
         Keep(object);
@@ -248,7 +248,7 @@ void LinkObj::CloseOperation::DisposeCollected(LinkObjQueue& queue)
     IAppServerExec& server = Component<IAppServerExec>::Get();
     server.CallAllAutoKQRefReleaseProcs();
     for (LinkObj* object : units)
-        if (Gexon* unit = UnitOf(object); unit && unit->m_execution.GetKQExecState() == kKQReserved)
+        if (Gexon* unit = UnitOf(object); unit && Component<IGexon>::Get().GetKQExecState(unit) == kKQReserved)
             server.DisposeKQRefList(unit);
     objects.erase(std::copy(others.begin(), others.end(), std::copy(units.begin(), units.end(), objects.begin())), objects.end());
     // Bad ones take their news back first: else each of the others would, through all of the graph.
@@ -300,12 +300,10 @@ void LinkObj::LeakProofer::Finish()
 
 bool LinkObj::LeakProofer::Add(LinkObj* object)
 {
-    constexpr int16_t kNeverCollected = 3;
     if (!object || !m_running)
         return false;
-    if (const Gexon* unit = object->InheritsFrom(kAnyKQLinkObjType) ? UnitOf(object) : nullptr)
-        if (unit->Kind() == kNeverCollected)
-            return false;
+    if (const Gexon* unit = object->InheritsFrom(kAnyKQLinkObjType) ? UnitOf(object) : nullptr; unit && Units().StaysWhenLeaked(unit))
+        return false;
     return CodeOf([&] { m_list.push_back(object); }) == kNoErr;
 }
 

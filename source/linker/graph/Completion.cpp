@@ -2,8 +2,6 @@
 #include "components/IUDClass.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "linker/units/KQLinkObj.h"
-#include "units/Gexon.h"
 
 MgErr LinkObj::CompleteCreation(LinkObj* object, LoadState* load)
 {
@@ -109,8 +107,9 @@ static LinkObj* UnitBehind(LinkObj* refee)
 // A callee of a certain kind calls class methods that come along with its caller.
 static void GatherRefsOfCallee(LinkObj* callee, QuadChar kindToSkip, std::vector<LinkRefWatcher>& found)
 {
-    const Gexon* unit = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(callee);
-    if (!unit || !(unit->m_flags6 & kKQLoading) || unit->IsControlKQ())
+    IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
+    const Gexon* unit = units.GetKQForLinkObj(callee);
+    if (!unit || !units.IsLoadingWithCode(unit))
         return;
     for (LinkRefIterator refs(callee->GetRefs(), kAnyItemRef); refs.More(); refs.Next())
         if (refs.Current()->InheritsFrom(kMethodRef) && MayLoad(refs.Current(), 1, kindToSkip))
@@ -163,7 +162,7 @@ bool LinkObj::TryFixRecursion()
     IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
     bool told = false;
     for (LinkObj* object : bad)
-        if (Gexon* unit = object->HasFlags(kObjBeingRemoved) ? nullptr : units.GetKQForLinkObj(object); unit && unit->m_flags5 & kKQRefusedForRecursion) {
+        if (Gexon* unit = object->HasFlags(kObjBeingRemoved) ? nullptr : units.GetKQForLinkObj(object); unit && units.IsRefusedForRecursion(unit)) {
             units.NotifyKQOfChangedLink(unit, nullptr);
             told = true;
         }

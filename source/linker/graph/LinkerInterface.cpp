@@ -4,8 +4,6 @@
 #include "linker/LinkerImports.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LoadState.h"
-#include "linker/units/KQLinkObj.h"
-#include "units/Gexon.h"
 
 MgErr (*gCloseAllCancelProc)(JQContext*) = nullptr;
 
@@ -13,8 +11,9 @@ MgErr (*gCloseAllCancelProc)(JQContext*) = nullptr;
 
 static bool IsClone(const LinkObj* object)
 {
-    const Gexon* unit = object->InheritsFrom(kAnyKQLinkObjType) ? Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(object) : nullptr;
-    return unit && unit->IsClone();
+    IKQLinkerCallbacks& units = Component<IKQLinkerCallbacks>::Get();
+    Gexon* unit = object->InheritsFrom(kAnyKQLinkObjType) ? units.GetKQForLinkObj(object) : nullptr;
+    return unit && units.GetOriginalOfClone(unit);
 }
 
 MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& options)

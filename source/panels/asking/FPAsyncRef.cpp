@@ -19,17 +19,17 @@ QElement* FPSubKQAsyncRef::Element() const { return IsLiveDataSpace(m_space) ? Q
 
 void FPSubKQAsyncRef::Finish()
 {
-    QElement* const element = Element();
-    if (!element || element->state != kQEBusy || (DSCallCounter(element->dataSpace) != m_call && !element->isBeingStopped))
+    QElement* const clump = Element();
+    if (!clump || clump->state != kQEBusy || (DSCallCounter(clump->dataSpace) != m_call && !clump->isBeingStopped))
         return;
-    EnQRunQ(element);
+    EnQRunQ(clump);
 }
 
 // The reset has changed the call's number already.
 bool FPSubKQAsyncRef::NeedReset()
 {
-    const QElement* const element = Element();
-    return element && element->isBeingStopped;
+    const QElement* const clump = Element();
+    return clump && clump->isBeingStopped;
 }
 
 // -- The list

@@ -3,10 +3,10 @@
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
-#include "net/RemoteChanges.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/units/UnitState.h"
+#include "panels/updates/RemoteChanges.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
 

@@ -1,6 +1,6 @@
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "net/ElementPool.h"
-#include "net/RemoteChanges.h"
+#include "panels/updates/RemoteChanges.h"
 
 static constinit ElementPool<sizeof(FPConnWriteQueElm), 64> gPool;
 

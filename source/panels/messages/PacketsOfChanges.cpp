@@ -1,6 +1,6 @@
 // Changes of units on their way to their mirrors at a client.
-#include "net/RemoteChanges.h"
 #include "panels/messages/FPPacketBuilder.h"
+#include "panels/updates/RemoteChanges.h"
 
 static void BuildTransaction(FPPacketBuilder& packet)
 {

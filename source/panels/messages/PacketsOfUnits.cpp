@@ -60,8 +60,8 @@ static void BuildNodeFlags(FPPacketBuilder& packet)
         std::memcpy(at, DSGetTableEntryByIdx(header.debugTable, node), 8);
     if (!gNewStyleNodeDebug)
         return;
-    for (uint32_t index = kQEGo; const QElement* const element = QEFromIdx(&header, index); index++, at += sizeof(uint32_t))
-        WriteBE32(at, element->codeWords[0]);
+    for (uint32_t index = kQEGo; const QElement* const clump = QEFromIdx(&header, index); index++, at += sizeof(uint32_t))
+        WriteBE32(at, clump->codeWords[0]);
 }
 
 // -- The unit with its panel

@@ -8,7 +8,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/PanelData.h"
 #include "instruments/TagExchange.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
 #include "panels/serving/DebuggedUnits.h"

@@ -141,7 +141,7 @@ MgErr ImageLoad::SetUp()
     if (const MgErr err = EnsureUpdateQueue(header))
         return err;
     header->debugRequest |= uint8_t((marks & kKQDebugRecords ? 1 : 0) | (marks & kKQDebugFlag2 ? 2 : 0));
-    header->debugFlags[0] = header->panelUpdateLatch = uint8_t(m_image.asksForUpdates);
+    header->wantsNewValues = header->panelUpdateLatch = uint8_t(m_image.asksForUpdates);
     DSRecalcNeedsDebugCheck(header);
     return m_values.empty() ? kNoErr : UnpackDSData(space, m_values, false);
 }

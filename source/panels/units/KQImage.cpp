@@ -142,8 +142,8 @@ void FillRecord(const Gexon* unit, bool withPaths, uint32_t blockSize, KQImageRe
     record->kind = unit->Kind();
     if (const DataSpace* const dataSpace = unit->m_execution.dataBlock) {
         const DSHeader& header = *dataSpace->Header();
-        record->asksForUpdates = header.debugFlags[0];
-        record->isLogged = header.debugFlags[1];
+        record->asksForUpdates = header.wantsNewValues;
+        record->isLogged = header.panelFlags;
         record->hasRemotePanel = header.windowOpen;
         record->panelState = uint32_t(header.fpHeapStatus);
     }

@@ -7,8 +7,8 @@
 static void AddDataSpace(const DSHeader& header, HostUnitState* state)
 {
     state->flags[kHostFlagInitialized] = header.initialized;
-    state->flags[kHostFlagUpdates] = header.debugFlags[0];
-    state->flags[kHostFlagLogging] = header.debugFlags[1];
+    state->flags[kHostFlagUpdates] = header.wantsNewValues;
+    state->flags[kHostFlagLogging] = header.panelFlags;
     state->flags[kHostFlagWindowOpen] = header.windowOpen;
     state->flags[kHostFlagRunning] = header.running;
     state->flags[kHostFlagResume] = header.resume;

@@ -45,10 +45,10 @@ private:
 };
 }  // namespace
 
-static MgErr RunProxyCaller(DSHeader* header, CallOptions options, EContext* context = nullptr)
+static MgErr RunProxyCaller(DSHeader* header, CallOptions options, EContext* runner = nullptr)
 {
     const auto* const async = static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef);
-    if (const MgErr err = CallKQEntryOnECTX(header, context, options.messages))
+    if (const MgErr err = CallKQEntryOnECTX(header, runner, options.messages))
         return err;
     const auto stage = async->Stage();
     return stage == ProxyCallerAsyncRef::kKQRefDoneErrorStop || stage == ProxyCallerAsyncRef::kKQRefDoneReset ? kStoppedErr : kNoErr;
@@ -76,7 +76,7 @@ MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions o
     });
 }
 
-MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* context, CallOptions options)
+MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* runner, CallOptions options)
 {
     const RefInUse used(ref);
     if (used.Error())
@@ -86,7 +86,7 @@ MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* context, Cal
     if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands))
         return err;
     header->paramTable->flags = recordFlags;
-    return RunProxyCaller(header, options, context);
+    return RunProxyCaller(header, options, runner);
 }
 
 MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options)

@@ -28,7 +28,7 @@ struct CallOptions {
 [[nodiscard]] MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 [[nodiscard]] MgErr CallKQRef(uint32_t ref, const KQCallParams& params, CallOptions options = {});
 // The caller has filled the reference's call record himself, and finds the outputs there. The flags are those of the record.
-[[nodiscard]] MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* context, CallOptions options = {});
+[[nodiscard]] MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* runner, CallOptions options = {});
 // From any thread, while the main loop runs.
 [[nodiscard]] MgErr CallInstrumentInApp(uint32_t appRef, ConstPath path, const KQCallParams& params, CallOptions options = {});
 

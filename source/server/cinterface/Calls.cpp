@@ -32,16 +32,16 @@ static uint32_t RecordFlagsFor(uint32_t flags)
     return word;
 }
 
-static MgErr CallLocalKQ(uint32_t kqRef, uint32_t flags, EContext* context)
+static MgErr CallLocalKQ(uint32_t kqRef, uint32_t flags, EContext* runner)
 {
-    const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), context, {.messages = !(flags & kCallIgnoresPause)});
+    const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), runner, {.messages = !(flags & kCallIgnoresPause)});
     DataSpace* const called = flags & kCallRunsCleanups ? TargetDS(kqRef) : nullptr;
     if (called)
         CallCleanupProcs(called);
     return err;
 }
 
-static MgErr Call(uint32_t kqRef, uint32_t flags, EContext* context, char* errorText)
+static MgErr Call(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText)
 {
     if (!IsCInterfaceReady())
         return kFailureErr;
@@ -54,14 +54,14 @@ static MgErr Call(uint32_t kqRef, uint32_t flags, EContext* context, char* error
     const CallInProgress call(kqRef);
     if (call.Error())
         return call.Error();
-    return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, context) : CallRemoteKQ(kqRef, errorText);
+    return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, runner) : CallRemoteKQ(kqRef, errorText);
 }
 
-MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* context, char* errorText)
+MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText)
 {
     if (errorText)
         errorText[0] = 0;
-    const MgErr err = CodeOf([&] { return Call(kqRef, flags, context, errorText); });
+    const MgErr err = CodeOf([&] { return Call(kqRef, flags, runner, errorText); });
     return err > 0 && errorText && !errorText[0] ? Explain(err, errorText) : err;
 }
 
@@ -121,14 +121,14 @@ int32_t FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* cont
 // -- Execution systems
 
 EContext* GetEntryPointECWrapper() { return GetEntryPointEC(); }
-MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* context, int32_t count) { return SpecifyNumOfThreadsForExecSystem(context, count); }
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count) { return SpecifyNumOfThreadsForExecSystem(runner, count); }
 
-MgErr GetAllThreadsForExecSystem(const EContext* context, JQThreadArray*** threads)
+MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads)
 {
-    if (!context || !threads || !IsESystem(context->index))
+    if (!runner || !threads || !IsESystem(runner->index))
         return kArgErr;
     const ThMutexHolder holder(gExtraESystemRights);
-    const std::span<EContext* const> contexts = GetESystem(context->index)->Contexts();
+    const std::span<EContext* const> contexts = GetESystem(runner->index)->Contexts();
     auto** const list = reinterpret_cast<JQThreadArray**>(DSNewHClr(uint32_t(sizeof(JQThreadArray) + contexts.size() * sizeof(JQThreadArray::threads[0]))));
     if (!list)
         return kMemErr;

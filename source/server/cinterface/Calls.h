@@ -28,7 +28,7 @@ extern "C" {
 
 // The caller has filled the unit's parameters, and finds the outputs there. The context may be null. kNotReservedErr;
 // kStoppedErr: it was stopped.
-MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* context, char* errorText);
+MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText);
 // For whoever has marked parameters that he doesn't pass: tells how the unit treats them.
 MgErr SetParamTableFlags(uint32_t kqRef);
 
@@ -36,8 +36,8 @@ using UIThreadFunction = void (*)(void*, void*, void*, void*);
 MgErr RunFuncInUIThread(int32_t waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d);
 
 EContext* GetEntryPointECWrapper();
-MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* context, int32_t count);
-MgErr GetAllThreadsForExecSystem(const EContext* context, JQThreadArray*** threads);  // a new handle
+MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count);
+MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads);  // a new handle
 
 MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, QuadChar* type);
 MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type);

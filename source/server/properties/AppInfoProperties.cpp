@@ -16,9 +16,9 @@
 #include "server/AccessSettings.h"
 #include "server/JQTargetRef.h"
 #include "server/properties/AppPropertyTable.h"
+#include "text/SupportManager.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "units/Gexon.h"
-#include <cstdlib>
 
 static JQTarget& TargetOf(const ThisApp& app) { return *app.GetContext()->GetJQTarget(); }
 
@@ -43,12 +43,7 @@ static void Folder(ThisApp&, ValueCell value)
     value.PutPath(&folder);
 }
 
-static void UserName(ThisApp&, ValueCell value)
-{
-    const char* name = std::getenv("USER");
-    name = name ? name : std::getenv("LOGNAME");
-    value.PutText(std::string_view(name ? name : "").substr(0, 255));
-}
+static void UserName(ThisApp&, ValueCell value) { value.PutText(EnvironmentUser()); }
 
 // -- Units and libraries in memory. Clones are not told, nor are probes, proxies and pieces of other units.
 

@@ -7,12 +7,12 @@
 #include "gencode/GeneratedCodeProfiler.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryRefs.h"
-#include "linker/rename/RenameUnit.h"
 #include "server/NetworkServers.h"
 #include "server/ThisApp.h"
 #include "types/catalogue/Recipe.h"
 #include "units/CallerCalleeIter.h"
 #include "units/CodeProfile.h"
+#include "units/RenameUnit.h"
 #include <array>
 
 [[noreturn]] static void Fail(MgErr err) { throw JQExcept(err, nullptr, _fileName_, __LINE__); }

@@ -76,24 +76,24 @@ static void* EndCall(DSHeader* header)
 }
 
 // Compiled code takes the unit before it comes here with the unit's own element; others come with theirs.
-static void* PxCalleeRunProc(DSHeader* header, QElement* element)
+static void* PxCalleeRunProc(DSHeader* header, QElement* clump)
 {
     QElement* const own = &header->entry.callee;
-    if (element == &header->goElement) {  // there is nothing to run without a caller
+    if (clump == &header->goElement) {  // there is nothing to run without a caller
         if (!PostKQDoneRunning(header->owner))
-            EnQRunQ(element);
+            EnQRunQ(clump);
         return nullptr;
     }
-    if (element != own && !KQEntrance(element, &header->entry))
+    if (clump != own && !KQEntrance(clump, &header->entry))
         return nullptr;
     if (own->stage != kHasReply && StartCall(header))
         return nullptr;
     return EndCall(header);
 }
 
-static DSHeader* PxCalleeResetProc(DSHeader* header, QElement* element)
+static DSHeader* PxCalleeResetProc(DSHeader* header, QElement* clump)
 {
-    DSHeader* const reset = RemQEKQEntry(element, &header->entry);
+    DSHeader* const reset = RemQEKQEntry(clump, &header->entry);
     if (!reset)
         return nullptr;
     if (reset != header)
@@ -109,7 +109,7 @@ static MgErr PxCalleeInitProc(DSHeader* header)
     if (header->initialized)
         return kNoErr;
     header->initialized = 1;
-    const struct { QElement* element; uint32_t index; } elements[] = {
+    const struct { QElement* clump; uint32_t index; } elements[] = {
         {&header->entry.callee, kQECallee}, {&header->goElement, kQEGo}, {&header->invariantElement, kQEInvariant}};
     for (const auto& [element, index] : elements) {
         element->dataSpace = header;

@@ -1,7 +1,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/QElement.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "units/Gexon.h"

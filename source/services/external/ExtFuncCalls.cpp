@@ -19,11 +19,11 @@ template <class Call> static int32_t CallFunction(int32_t setRTEHandle, bool may
 
 int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, DSHeader* header, int32_t elementPlace)
 {
-    auto* const element = DSDatum<QElement>(header, elementPlace);
-    EContext* const context = element->context;
-    const uint32_t stage = std::exchange(element->stage, ~0u);
-    if (context)
-        context->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
+    auto* const clump = DSDatum<QElement>(header, elementPlace);
+    EContext* const runner = clump->runner;
+    const uint32_t stage = std::exchange(clump->stage, ~0u);
+    if (runner)
+        runner->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
     int32_t result = kExternalExceptionErr;
     std::exception_ptr thrown;  // on its way to whoever called
     try {
@@ -31,12 +31,12 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
     } catch (...) {
         thrown = std::current_exception();
     }
-    (void)SetElementCleanup(element, nullptr, nullptr);
-    element->stage = stage;
-    if (context)
-        context->inCode = context->resetAware ? kInCodeAwareOfReset : kInCode;
-    if (context && context->running != element) {
-        EnqESystemRunQ(context->system, element);
+    (void)SetElementCleanup(clump, nullptr, nullptr);
+    clump->stage = stage;
+    if (runner)
+        runner->inCode = runner->resetAware ? kInCodeAwareOfReset : kInCode;
+    if (runner && runner->running != clump) {
+        EnqESystemRunQ(runner->system, clump);
         return 1;
     }
     if (thrown)

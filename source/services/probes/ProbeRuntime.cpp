@@ -12,12 +12,12 @@ namespace {
 class ProbeRunTimeIterface final : public IProbeRuntime {
     int32_t SetSmartProbeParams(DSHeader* header, bool probedData) override { return ::SetSmartProbeParams(header, probedData); }
     void ResetSmartProbes(DSHeader* header) override { ::ResetSmartProbes(header); }
-    int32_t ScheduleProbedQE(QElement* element) override { return ::ScheduleProbedQE(element); }
+    int32_t ScheduleProbedQE(QElement* clump) override { return ::ScheduleProbedQE(clump); }
     int32_t EnableAfterProbes(Gexon* unit) override { return EnableAfterProbesForDS(unit); }
     void DisposeAfterProbeFields(DataSpace* dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
-    int32_t NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element, uint8_t flags) override
+    int32_t NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t flags) override
     {
-        return ::NodeProbeUpdate(first, count, dataSpace, element, flags);
+        return ::NodeProbeUpdate(first, count, dataSpace, clump, flags);
     }
     int32_t IsSmartProbe(const Gexon* unit) override { return ::IsSmartProbe(unit); }
     int32_t GetProbedSignal(const Gexon* unit) override { return unit->m_probe.signal; }

@@ -117,8 +117,8 @@ namespace {
 
 class BroughtValues {
 public:
-    BroughtValues(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element)
-        : m_first(first), m_count(count), m_dataSpace(dataSpace), m_header(dataSpace->Header()), m_element(element)
+    BroughtValues(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump)
+        : m_first(first), m_count(count), m_dataSpace(dataSpace), m_header(dataSpace->Header()), m_clump(clump)
     {
     }
 
@@ -155,12 +155,12 @@ private:
     // Then the whole step is done again.
     bool WaitsForBusyProbe() const
     {
-        const uint32_t stage = m_element->stage;
+        const uint32_t stage = m_clump->stage;
         bool waits = false;
-        m_element->stage = kStageBeforeNode;  // it can run again as soon as a probe knows it
-        ForEachProbe([&](Gexon* probe) { waits = waits || (IsSmartProbe(probe) && WaitForBusyProbe(probe, m_element)); });
+        m_clump->stage = kStageBeforeNode;  // it can run again as soon as a probe knows it
+        ForEachProbe([&](Gexon* probe) { waits = waits || (IsSmartProbe(probe) && WaitForBusyProbe(probe, m_clump)); });
         if (!waits)
-            m_element->stage = stage;
+            m_clump->stage = stage;
         return waits;
     }
 
@@ -175,34 +175,34 @@ private:
                 if (IsSmartProbe(probe))
                     smart.push_back(probe);
             });
-            if (smart.empty() || m_element->isBeingStopped == 1)
+            if (smart.empty() || m_clump->isBeingStopped == 1)
                 return false;
-            ExpectProbes(m_element, int32_t(smart.size()));
-            TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_element);
-            m_element->state = kQEBusy;
+            ExpectProbes(m_clump, int32_t(smart.size()));
+            TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, m_clump);
+            m_clump->state = kQEBusy;
             for (Gexon* probe : smart)
-                refused += !StartSmartProbe(probe, m_dataSpace, m_element, false);
+                refused += !StartSmartProbe(probe, m_dataSpace, m_clump, false);
         }
         while (refused-- > 0)
-            (void)ScheduleProbedQE(m_element);
+            (void)ScheduleProbedQE(m_clump);
         return true;
     }
 
     const int32_t m_first, m_count;
     DataSpace* const m_dataSpace;
     DSHeader* const m_header;
-    QElement* const m_element;
+    QElement* const m_clump;
 };
 
 }  // namespace
 
 // Without memory the clump goes on without its probes.
-bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element, uint8_t flags)
+bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t flags)
 {
     bool waits = false;
     if (first > 0 && count > 0)
         (void)CodeOf([&]() -> MgErr {
-            waits = BroughtValues(first, count, dataSpace, element).Show(flags);
+            waits = BroughtValues(first, count, dataSpace, clump).Show(flags);
             return kNoErr;
         });
     return waits;

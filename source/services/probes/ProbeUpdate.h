@@ -8,7 +8,7 @@ struct QElement;
 
 // An element has come behind a node that brings these wires; on its own thread. True: it has to wait for probes, and may run elsewhere
 // by now.
-bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* element, uint8_t flags);
+bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t flags);
 
 // Shows a new probe the last value that was kept. False: there is none.
 bool RefreshProbe(DataSpace* dataSpace, int32_t signal, Gexon* probe);

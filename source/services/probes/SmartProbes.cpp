@@ -72,16 +72,16 @@ namespace {
 
 class WaitingElements {
 public:
-    void Expect(QElement* element, int32_t count)
+    void Expect(QElement* clump, int32_t count)
     {
         const std::lock_guard guard(m_lock);
-        m_counts[element] = count;
+        m_counts[clump] = count;
     }
     // How many are left; below 0: it doesn't wait.
-    int32_t TakeOne(QElement* element)
+    int32_t TakeOne(QElement* clump)
     {
         const std::lock_guard guard(m_lock);
-        const auto found = m_counts.find(element);
+        const auto found = m_counts.find(clump);
         if (found == m_counts.end())
             return -1;
         const int32_t left = --found->second;
@@ -99,17 +99,17 @@ private:
 
 static WaitingElements gWaiting;
 
-void ExpectProbes(QElement* element, int32_t count) { gWaiting.Expect(element, count); }
+void ExpectProbes(QElement* clump, int32_t count) { gWaiting.Expect(clump, count); }
 
-int32_t ScheduleProbedQE(QElement* element)
+int32_t ScheduleProbedQE(QElement* clump)
 {
-    const int32_t left = gWaiting.TakeOne(element);
+    const int32_t left = gWaiting.TakeOne(clump);
     if (left)
         return std::max(left, 0);
-    if (element->context)
-        EnqESystemRunQ(element->context->system, element);
+    if (clump->runner)
+        EnqESystemRunQ(clump->runner->system, clump);
     else
-        EnQRunQ(element);
+        EnQRunQ(clump);
     return 0;
 }
 
@@ -121,7 +121,7 @@ static bool IsBusy(const Gexon* probe)
     return header && (header->probedElement || __atomic_load_n(&header->goElement.state, __ATOMIC_ACQUIRE) != kQEIdle);
 }
 
-bool WaitForBusyProbe(Gexon* probe, QElement* element)
+bool WaitForBusyProbe(Gexon* probe, QElement* clump)
 {
     DSHeader* const header = HeaderOf(probe);
     if (!header)
@@ -129,8 +129,8 @@ bool WaitForBusyProbe(Gexon* probe, QElement* element)
     const ThMutexHolder lock(header->entry.rights);
     if (header->probedElement || header->goElement.state == kQEIdle)
         return false;
-    ExpectProbes(element, 1);
-    header->probedElement = element;
+    ExpectProbes(clump, 1);
+    header->probedElement = clump;
     return true;
 }
 
@@ -160,7 +160,7 @@ static bool TakeValue(DSHeader* probe, int32_t element, const TDR& type, const v
     return true;
 }
 
-bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* element, bool keptValue)
+bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* clump, bool keptValue)
 {
     DSHeader* const header = HeaderOf(probe);
     if (!header || !header->procs || IsCompileBad(header))
@@ -176,7 +176,7 @@ bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* element, bool ke
     probe->m_flags5 &= ~kKQWaitsForValue;
     if (!TakeValue(header, place, type, value))
         return false;
-    header->probedElement = element;
+    header->probedElement = clump;
     GoDS(header->owner, probe->m_priority, 1);
     return true;
 }

@@ -15,13 +15,13 @@ int32_t SetSmartProbeParams(DSHeader* probe, bool probedData);
 
 // Starts the probe with what is on its wire, or with the last value that was kept. False: it is busy, or there is no value. The
 // element, which may be null, waits for it. Under the probed data space's lock.
-bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* element, bool keptValue);
+bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* clump, bool keptValue);
 // The element waits until the probe is free. False: it is already. Under the same lock.
-bool WaitForBusyProbe(Gexon* probe, QElement* element);
+bool WaitForBusyProbe(Gexon* probe, QElement* clump);
 
 // An element waits for so many probes. Each end is told here, and the last one queues the element. Any thread.
-void ExpectProbes(QElement* element, int32_t count);  // throws std::bad_alloc
-int32_t ScheduleProbedQE(QElement* element);          // how many are left
+void ExpectProbes(QElement* clump, int32_t count);  // throws std::bad_alloc
+int32_t ScheduleProbedQE(QElement* clump);          // how many are left
 
 void ResetSmartProbes(DSHeader* probed);
 void StopSmartProbe(Gexon* probe);  // which is on no list any more. Main thread, as what follows

@@ -10,7 +10,7 @@ inline MgErr BeginWait(const MechCall& call, int32_t preview, void* destination)
         DBG_REPORT(kDWarn, "RelaunchData cannot be NULL");
         return kArgErr;
     }
-    ResetRelaunchData(call.record, call.element, call.refnum, preview, destination, nullptr);
+    ResetRelaunchData(call.record, call.clump, call.refnum, preview, destination, nullptr);
     return call.refnum ? kNoErr : kArgErr;
 }
 

@@ -135,7 +135,7 @@ void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int3
     m_freePlaces.pop_back();
 }
 
-MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum, int32_t maxSize,
+MgErr MechFactory::ObtainMech(QElement* clump, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum, int32_t maxSize,
                               bool lossy)
 {
     if (isNew)
@@ -147,7 +147,7 @@ MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& typ
         return kFailureErr;
     const MgErr err = CodeOf([&] {
         const std::string_view text(LHStrLen(name) > 0 ? reinterpret_cast<const char*>(LHStrBuf(name)) : "", size_t(std::max(LHStrLen(name), 0)));
-        const Name key(ContextOf(element), text);
+        const Name key(ContextOf(clump), text);
         const ThMutexHolder holder(m_mutex);
         const MgErr notFound = Find(key, type, refnum);
         if (notFound != kNoSuchNameErr || !create)
@@ -157,7 +157,7 @@ MgErr MechFactory::ObtainMech(QElement* element, LStrHandle name, const TDR& typ
             *isNew = 1;
         return kNoErr;
     });
-    if (!err && element)
+    if (!err && clump)
         RTSetCleanupProc(m_release, AsArgument(*refnum), kCleanupOnIdle);
     return err;
 }
@@ -189,10 +189,10 @@ void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching
     unit->readers.WakeAll(1, refnum, onlyMatching);
 }
 
-MgErr MechFactory::ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name)
+MgErr MechFactory::ReleaseMech(const QElement* clump, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name)
 {
     const LettingGo reserve;
-    JQContext* const context = ContextOf(element);
+    JQContext* const context = ContextOf(clump);
     std::vector<uint32_t> taken;
     std::unique_ptr<MechUnit> ended;
     const MgErr err = CodeOf([&] {

@@ -15,7 +15,7 @@ constexpr int32_t kAtBack = 2;            // the place in a queue; all others me
 
 // Who calls, through which refnum, and how it can wait.
 struct MechCall {
-    QElement* element;
+    QElement* clump;
     uint32_t refnum;
     RelaunchData* record = nullptr;       // null: it never waits
     int32_t timeout = -1;                 // in milliseconds; below 0: none
@@ -59,10 +59,10 @@ public:
     virtual MgErr GetCtxtError() const = 0;
 
     // The refnum ends with the program that obtained it. After an error it is 0. isNew may be null.
-    [[nodiscard]] MgErr ObtainMech(QElement* element, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum,
+    [[nodiscard]] MgErr ObtainMech(QElement* clump, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum,
                                    int32_t maxSize, bool lossy);
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
-    MgErr ReleaseMech(const QElement* element, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name);
+    MgErr ReleaseMech(const QElement* clump, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name);
     [[nodiscard]] MgErr GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type,
                                         void* elements, bool returnElements = true);  // else an array that is given is emptied
 
@@ -72,7 +72,7 @@ public:
     [[nodiscard]] MgErr FetchMech(const MechCall& call, void* destination, const SeenNotification& seen);
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);
 
-    [[nodiscard]] MgErr FlushMech(const QElement* element, uint32_t refnum, const TDR& type, void* output);
+    [[nodiscard]] MgErr FlushMech(const QElement* clump, uint32_t refnum, const TDR& type, void* output);
     // Ends a wait that lasts too long. kArgErr: nobody has such a refnum.
     MgErr TimeOut(uint32_t refnum, SynchRec MechUnit::*list, uint32_t occurrence);
     bool IsLive(uint32_t refnum) const { return m_jar.IsACookie(refnum); }
@@ -149,11 +149,11 @@ private:
 };
 
 // The application context of its unit; null for null.
-inline JQContext* ContextOf(const QElement* element) { return element && element->dataSpace ? DSGetKQContext(element->dataSpace) : nullptr; }
+inline JQContext* ContextOf(const QElement* clump) { return clump && clump->dataSpace ? DSGetKQContext(clump->dataSpace) : nullptr; }
 
 // Lists the clump in each list, and lets it wait. Their units are locked, so nobody wakes it before it waits in earnest.
 [[nodiscard]] MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call);
 
 // Lets the clump wait for the occurrence, or for the time to pass. 0. kCompletedErr: there is nothing to wait for. Else it
 // can't wait, and goes on.
-[[nodiscard]] MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* element, uint32_t occurrence, uint32_t handler, int32_t timeout);
+[[nodiscard]] MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout);

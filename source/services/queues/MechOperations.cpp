@@ -15,12 +15,12 @@ static MgErr Stomped(MgErr err)
     return err;
 }
 
-MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* element, uint32_t occurrence, uint32_t handler, int32_t timeout)
+MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout)
 {
     if (!mustSuspend)
         return kCompletedErr;
-    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, element);
-    const QElement* const stopped = element ? &StoppedFor(*element) : nullptr;
+    TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
+    const QElement* const stopped = clump ? &StoppedFor(*clump) : nullptr;
     if (const MgErr err = OnOccurrence(handler, 1))
         return Stomped(err);
     MgErr err = kNoErr;
@@ -42,7 +42,7 @@ MgErr WaitIn(std::span<SynchRec* const> lists, const MechCall& call)
             list->AddWaiter(record);
     });
     if (!err)
-        err = SuspendUntilRelaunch(1, call.element, record->occurrence, record->handler, call.timeout);
+        err = SuspendUntilRelaunch(1, call.clump, record->occurrence, record->handler, call.timeout);
     if (!err)
         return kNoErr;
     for (SynchRec* const list : lists)
@@ -108,7 +108,7 @@ MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, void* datu
     const HeldUnit unit(*this, call.refnum);
     if (!unit || !datum)
         return kArgErr;
-    if (const MgErr err = CheckContext(*unit, ContextOf(call.element), "InsertMech"))
+    if (const MgErr err = CheckContext(*unit, ContextOf(call.clump), "InsertMech"))
         return err;
     const MgErr err = m_sequenceCounter ? Publish(*unit, call.refnum, datum) : PutIn(*unit, call.refnum, position, datum, overflow);
     if (err == kBufferFullErr && call.record)
@@ -145,7 +145,7 @@ MgErr MechFactory::FetchMech(const MechCall& call, void* destination, const Seen
     const HeldUnit unit(*this, call.refnum);
     if (!unit)
         return kArgErr;
-    if (const MgErr err = CheckContext(*unit, ContextOf(call.element), "FetchTopSECURE"))
+    if (const MgErr err = CheckContext(*unit, ContextOf(call.clump), "FetchTopSECURE"))
         return err;
     if (const MgErr err = FetchTop(*unit, call, destination, seen))
         return err;
@@ -155,12 +155,12 @@ MgErr MechFactory::FetchMech(const MechCall& call, void* destination, const Seen
     return err;
 }
 
-MgErr MechFactory::FlushMech(const QElement* element, uint32_t refnum, const TDR& type, void* output)
+MgErr MechFactory::FlushMech(const QElement* clump, uint32_t refnum, const TDR& type, void* output)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
         return kArgErr;
-    if (const MgErr err = CheckContext(*unit, ContextOf(element), "FlushMech"))
+    if (const MgErr err = CheckContext(*unit, ContextOf(clump), "FlushMech"))
         return err;
     const MgErr err = unit->GetAll(type, output, false);
     unit->writers.WakeAll(0, refnum, false);

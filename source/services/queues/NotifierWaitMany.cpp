@@ -121,7 +121,7 @@ MgErr MechFactory::ManyFetch::Fetch(MechUnit* unit, uint32_t* last)
 {
     if (!unit)
         return kArgErr;
-    if (const MgErr err = m_factory.CheckContext(*unit, ContextOf(m_call.element), "FetchTopSECURE"))
+    if (const MgErr err = m_factory.CheckContext(*unit, ContextOf(m_call.clump), "FetchTopSECURE"))
         return err;
     if (m_notifications && m_notifications->EltSize() != unit->buffer.Type().Size())
         return kArgErr;  // a notifier of another type has no place in the array

@@ -7,29 +7,29 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"
 
-MgErr NotifierObtain(QElement* element, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum, void*)
+MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum, void*)
 {
     if (!g_NMF) {
         DBG_REPORT(kDWarn, "notifiermechfactory not initialized. Why?");
         return kFailureErr;
     }
-    return g_NMF->ObtainMech(element, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, 1, true);
+    return g_NMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, 1, true);
 }
 
-MgErr NotifierRelease1(QElement* element, uint32_t refnum, int32_t destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
+MgErr NotifierRelease1(QElement* clump, uint32_t refnum, int32_t destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
                        void*)
 {
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
-        return notifiers.ReleaseMech(element, refnum, destroy, TypeAt(map, index), notification, name);
+        return notifiers.ReleaseMech(clump, refnum, destroy, TypeAt(map, index), notification, name);
     });
 }
 
-MgErr NotifierStatus(QElement* element, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
+MgErr NotifierStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
                      void* notification, void*)
 {
     MechStatus status;
     const MgErr err = WithFactory(g_NMF, refnum, [&](MechFactory& notifiers) {
-        return notifiers.GetStatusOfMech(ContextOf(element), refnum, name, &status, TypeAt(map, index), notification);
+        return notifiers.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, index), notification);
     });
     if (err)
         GiveNoName(name);
@@ -76,11 +76,11 @@ private:
 
 }  // namespace
 
-MgErr NotifierSend(QElement* element, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*)
+MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*)
 {
     EventCopy event(TypeAt(map, index), notification);
     const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
-        return notifiers.InsertMech({element, refnum}, 0, notification, nullptr);
+        return notifiers.InsertMech({clump, refnum}, 0, notification, nullptr);
     });
     return err == kCompletedErr ? event.Fire(refnum) : err;
 }
@@ -94,10 +94,10 @@ static MgErr WaitForNext(const MechCall& call, void* destination, int32_t previe
     return WithFactory(g_NMF, call.refnum, [&](MechFactory& notifiers) { return notifiers.FetchMech(call, destination, seen); });
 }
 
-MgErr NotifierWait(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
+MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
                    int32_t ignorePrevious, uint32_t* lastSeen)
 {
-    return lastSeen ? WaitForNext({element, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
+    return lastSeen ? WaitForNext({clump, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
 }
 
 // A program may make a notifier for each wait.
@@ -116,7 +116,7 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
     return *history;
 }
 
-MgErr NotifierWaitWithHist(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
+MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
                            int32_t ignorePrevious, SeqCountMap** history)
 {
     if (!history)
@@ -124,7 +124,7 @@ MgErr NotifierWaitWithHist(QElement* element, uint32_t refnum, void* destination
     // Once the clump waits, the map belongs to it again: the entry has to be there before.
     SeqCountMap& seen = *HistoryIn(history);
     const auto [entry, isNew] = seen.try_emplace(refnum, 0);
-    const MgErr err = WaitForNext({element, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, &entry->second});
+    const MgErr err = WaitForNext({clump, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, &entry->second});
     if (err && err != kCompletedErr && isNew)
         seen.erase(entry);
     return err;
@@ -148,7 +148,7 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
 {
     if (!call.record || !refnums || count < 1)
         return kArgErr;
-    ResetRelaunchData(call.record, call.element, 0, true, call.record->destination, keys);
+    ResetRelaunchData(call.record, call.clump, 0, true, call.record->destination, keys);
     wait.refnums = {refnums, size_t(count)};
     if (wait.notifications)
         if (const MgErr err = Set1DArraySizeFromTDR(ArrayElementOf(wait.type), wait.notifications, 0))
@@ -156,27 +156,27 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
     return g_NMF ? g_NMF->WaitForMany(call, wait) : kArgErr;
 }
 
-MgErr NotifierWaitMany(QElement* element, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
+MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
                        UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, Int32ArrayHandle keys,
                        Int32ArrayHandle* refnumsOut)
 {
-    return WaitForAny({element, 0, record, timeout}, count, refnums, keys,
+    return WaitForAny({clump, 0, record, timeout}, count, refnums, keys,
                       {{}, TypeAt(map, index), notifications, refnumsOut, ignorePrevious != 0, lastSeen, nullptr});
 }
 
-MgErr NotifierWaitManyWithHist(QElement* element, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
+MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
                                UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** history, Int32ArrayHandle keys,
                                Int32ArrayHandle* refnumsOut)
 {
     if (!history)
         return kFailureErr;
-    return WaitForAny({element, 0, record, timeout}, count, refnums, keys,
+    return WaitForAny({clump, 0, record, timeout}, count, refnums, keys,
                       {{}, TypeAt(map, index), notifications, refnumsOut, ignorePrevious != 0, nullptr, HistoryIn(history)});
 }
 
-MgErr NotifierCancel(QElement* element, uint32_t refnum, const DSTM* map, int32_t index, void* notification, void*)
+MgErr NotifierCancel(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* notification, void*)
 {
-    return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.FlushMech(element, refnum, TypeAt(map, index), notification); });
+    return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.FlushMech(clump, refnum, TypeAt(map, index), notification); });
 }
 
 MgErr NotifierTimeout(RelaunchData* record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }

@@ -6,32 +6,32 @@
 
 class DSTM;
 
-MgErr NotifierObtain(QElement* element, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum, void*);
-MgErr NotifierRelease1(QElement* element, uint32_t refnum, int32_t destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
+MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum, void*);
+MgErr NotifierRelease1(QElement* clump, uint32_t refnum, int32_t destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
                        void*);
-MgErr NotifierStatus(QElement* element, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
+MgErr NotifierStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
                      void* notification, void*);
 
 // Never waits. The datum then holds something else to release.
-MgErr NotifierSend(QElement* element, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*);
+MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*);
 // The last notification, unless the caller has seen it; then the next one. lastSeen is its number, 0 before the first.
-MgErr NotifierWait(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
+MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
                    int32_t ignorePrevious, uint32_t* lastSeen);
 // For a node that may get another notifier each time: it has a number for each.
-MgErr NotifierWaitWithHist(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
+MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
                            int32_t ignorePrevious, SeqCountMap** history);
 int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** history);
 int32_t UninitSeqCountMap(SeqCountMap** history);
 
 // Whatever has not been seen of several notifiers, or the next one of them. keys holds their refnums as long as the clump waits.
-MgErr NotifierWaitMany(QElement* element, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
+MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
                        UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, Int32ArrayHandle keys,
                        Int32ArrayHandle* refnumsOut);
-MgErr NotifierWaitManyWithHist(QElement* element, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
+MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
                                UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** history, Int32ArrayHandle keys,
                                Int32ArrayHandle* refnumsOut);
 // Takes the notification back; without one, the output gets the type's default value.
-MgErr NotifierCancel(QElement* element, uint32_t refnum, const DSTM* map, int32_t index, void* notification, void*);
+MgErr NotifierCancel(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* notification, void*);
 
 // The time-out routine of records; and for a wait for several, to take its record off the list of each.
 MgErr NotifierTimeout(RelaunchData* record);

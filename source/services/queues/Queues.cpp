@@ -3,29 +3,29 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 
-MgErr QueueObtain(QElement* element, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum,
+MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum,
                   int32_t maxSize, void*)
 {
     if (!g_QMF) {
         DBG_REPORT(kDWarn, "queuemechfactory not initialized. Why?");
         return kFailureErr;
     }
-    return g_QMF->ObtainMech(element, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, maxSize, false);
+    return g_QMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, maxSize, false);
 }
 
-MgErr QueueRelease1(QElement* element, uint32_t refnum, int32_t destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*)
+MgErr QueueRelease1(QElement* clump, uint32_t refnum, int32_t destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*)
 {
     return WithFactory(g_QMF, refnum, [=](MechFactory& queues) {
-        return queues.ReleaseMech(element, refnum, destroy, TypeAt(map, index), elements, name);
+        return queues.ReleaseMech(clump, refnum, destroy, TypeAt(map, index), elements, name);
     });
 }
 
-MgErr QueueStatus(QElement* element, uint32_t refnum, LStrHandle* name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
+MgErr QueueStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
                   int32_t* maxSize, const DSTM* map, int32_t index, void* elements, uint8_t returnElements, void*)
 {
     MechStatus status;
     MgErr err = WithFactory(g_QMF, refnum, [&](MechFactory& queues) {
-        return queues.GetStatusOfMech(ContextOf(element), refnum, name, &status, TypeAt(map, index), elements, returnElements == 1);
+        return queues.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(map, index), elements, returnElements == 1);
     });
     if (err) {
         status = {};
@@ -38,15 +38,15 @@ MgErr QueueStatus(QElement* element, uint32_t refnum, LStrHandle* name, int32_t*
     return err;
 }
 
-MgErr QueueEnqueue(QElement* element, uint32_t refnum, int32_t place, void* datum, int32_t timeout, RelaunchData* record)
+MgErr QueueEnqueue(QElement* clump, uint32_t refnum, int32_t place, void* datum, int32_t timeout, RelaunchData* record)
 {
-    const MechCall call{element, refnum, record, timeout};
+    const MechCall call{clump, refnum, record, timeout};
     if (const MgErr err = BeginWait(call, false, datum))
         return err;
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datum, nullptr); });
 }
 
-MgErr QueueLossyEnqueue(QElement* element, uint32_t refnum, void* datum, uint8_t* overflow, void*)
+MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, uint8_t* overflow, void*)
 {
     uint8_t unwanted;
     if (!overflow) {
@@ -54,26 +54,26 @@ MgErr QueueLossyEnqueue(QElement* element, uint32_t refnum, void* datum, uint8_t
         overflow = &unwanted;
     }
     *overflow = 0;
-    const MgErr err = WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.InsertMech({element, refnum}, kAtBack, datum, overflow); });
+    const MgErr err = WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.InsertMech({clump, refnum}, kAtBack, datum, overflow); });
     return err == kCompletedErr ? kNoErr : err;
 }
 
-MgErr QueueDequeue(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
+MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
 {
-    const MechCall call{element, refnum, record, timeout};
+    const MechCall call{clump, refnum, record, timeout};
     if (const MgErr err = BeginWait(call, preview, destination))
         return err;
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.FetchMech(call, destination, {}); });
 }
 
-MgErr QueuePreview(QElement* element, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
+MgErr QueuePreview(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
 {
-    return QueueDequeue(element, refnum, destination, timeout, record, preview);
+    return QueueDequeue(clump, refnum, destination, timeout, record, preview);
 }
 
-MgErr QueueFlush(QElement* element, uint32_t refnum, const DSTM* map, int32_t index, void* elements, void*)
+MgErr QueueFlush(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* elements, void*)
 {
-    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(element, refnum, TypeAt(map, index), elements); });
+    return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(clump, refnum, TypeAt(map, index), elements); });
 }
 
 MgErr QueueTimeoutRead(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }

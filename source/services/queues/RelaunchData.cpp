@@ -11,7 +11,7 @@ static EndLock& EndLockOf(uint32_t occurrence)
 
 LiveRecord::LiveRecord(uint32_t occurrence) : m_holder(EndLockOf(occurrence)), m_isThere(IsOccurrence(occurrence)) {}
 
-int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
+int32_t InitRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
                          uint32_t word0, uint32_t word1)
 {
     if (!record)
@@ -23,7 +23,7 @@ int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, 
         record->occurrence = AllocOccur();
     if (record->occurrence)
         record->handler = AllocOccurHdlr(record->occurrence, reinterpret_cast<OccurProc>(reinterpret_cast<void (*)()>(timedOut)), record);
-    ResetRelaunchData(record, element, key, preview, destination, nullptr);
+    ResetRelaunchData(record, clump, key, preview, destination, nullptr);
     return 0;
 }
 
@@ -49,7 +49,7 @@ int32_t UninitRelaunchData(RelaunchData* record)
     return 0;
 }
 
-void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys)
+void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys)
 {
     if (record->mustSuspend) {
         (void)CancelOnOccur(record->handler);
@@ -57,7 +57,7 @@ void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, in
         const ThMutexHolder holder(record->lock);  // another of several notifiers may be looking at it
         record->mustSuspend = 0;
     }
-    record->element = element;
+    record->clump = clump;
     record->key = key;
     record->preview = preview;
     record->destination = destination;

@@ -15,7 +15,7 @@ struct RelaunchData {
     int32_t state;                // kWaiting or kRelaunched
     uint32_t occurrence;          // for the time-out; also the waiter's number on every list
     uint32_t handler;             // calls the time-out routine that the node names, with this record
-    QElement* element;            // the clump; null: there is nothing to run
+    QElement* clump;            // the clump; null: there is nothing to run
     int32_t unsatisfied;          // 0: it got what it waited for
     int32_t invalidated;          // other than 0: the queue, the notifier or the refnum has gone
     Int32ArrayHandle keys;        // the refnums of a wait for several notifiers, or null
@@ -35,7 +35,7 @@ constexpr uint32_t kLetIn = 0xFFFFFFFF;
 using TimeOutRoutine = MgErr (*)(RelaunchData* record);
 
 // These always answer 0: a wait with a record that got no memory says so.
-int32_t InitRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
+int32_t InitRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, int32_t preview, TimeOutRoutine timedOut, void* destination,
                          uint32_t word0, uint32_t word1);
 int32_t UninitRelaunchData(RelaunchData* record);
 
@@ -54,4 +54,4 @@ private:
 };
 
 // For the next wait. Hold no lock: it lets the time-out of the last one finish.
-void ResetRelaunchData(RelaunchData* record, QElement* element, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys);
+void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, int32_t preview, void* destination, Int32ArrayHandle keys);

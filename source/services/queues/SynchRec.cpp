@@ -20,10 +20,10 @@ template <class Fill> static bool Wake(RelaunchData* record, Fill fill, WakeKind
     (void)CancelOccurAtTime(record->occurrence);
     if (kind == kHasAll)
         (void)CancelOnOccur(record->handler);
-    QElement* const element = std::exchange(record->element, nullptr);
+    QElement* const clump = std::exchange(record->clump, nullptr);
     ThMutexRelease(record->lock);
-    if (element)
-        EnQRunQ(element);
+    if (clump)
+        EnQRunQ(clump);
     return true;
 }
 

@@ -169,12 +169,12 @@ namespace {
 // One call of a lock routine.
 struct Locking {
     DataRefLockTable* table;
-    QElement* element;
+    QElement* clump;
     VarStore* store;  // null: no memory
     int32_t source;
     MgErr result = kNoErr;
 
-    DSHeader* Header() const { return element->dataSpace; }
+    DSHeader* Header() const { return clump->dataSpace; }
     const TDR& TypeOf(const DataRefLockRec& entry) const { return TypeAt(Header(), entry.type); }
 
     void Report(const DataRefLockRec& entry, MgErr err)
@@ -216,12 +216,12 @@ struct Locking {
     {
         VarValue* const value = store ? store->Use(entry->refnum) : nullptr;
         entry->state = kRefRequested;  // before it waits: it may run on another thread at once
-        const int32_t answer = value ? UnitAccess(value->access.get(), element, kUnitAccessAcquire) : kUnitAccessRefused;
+        const int32_t answer = value ? UnitAccess(value->access.get(), clump, kUnitAccessAcquire) : kUnitAccessRefused;
         if (answer == kUnitAccessQueued) {
             store->Done(value);
             return false;
         }
-        if (answer == kUnitAccessGranted && store->Lock(value, element)) {
+        if (answer == kUnitAccessGranted && store->Lock(value, clump)) {
             Bind(entry, *value);  // Unlock is done with the value
             return true;
         }
@@ -265,11 +265,11 @@ struct Locking {
 
 }  // namespace
 
-int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* element, int32_t* error, int32_t source)
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, int32_t* error, int32_t source)
 {
     if (!table->isPrepared)
         Prepare(table);
-    Locking locking{table, element, StoreOf(element->dataSpace), source};
+    Locking locking{table, clump, StoreOf(clump->dataSpace), source};
     if (!locking.LockAll())
         return 0;  // the clump may go on elsewhere already: nothing here is touched any more
     if (error)
@@ -277,13 +277,13 @@ int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* element, int32
     return 1;
 }
 
-void DataValueReferenceUnlock(DataRefLockTable* table, QElement* element)
+void DataValueReferenceUnlock(DataRefLockTable* table, QElement* clump)
 {
-    VarStore* const store = StoreOf(element->dataSpace);
+    VarStore* const store = StoreOf(clump->dataSpace);
     for (int32_t i = table->count - 1; i >= 0; i--) {
         DataRefLockRec& entry = table->Entries()[i];
         if (entry.state == kRefLocked && store)
-            store->Unlock(entry.refnum, element);
+            store->Unlock(entry.refnum, clump);
         entry.state = kRefNotLocked;
         entry.nextDuplicate = 0;
         entry.isBound = entry.hasDuplicate = entry.isDuplicate = 0;
@@ -292,12 +292,12 @@ void DataValueReferenceUnlock(DataRefLockTable* table, QElement* element)
     table->isPrepared = table->hasDuplicates = 0;
 }
 
-void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* element)
+void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* clump)
 {
-    VarStore* const store = StoreOf(element->dataSpace);
+    VarStore* const store = StoreOf(clump->dataSpace);
     for (int32_t i = 0; i < table->count && store; i++)
         if (VarValue* const value = store->Use(table->Entries()[i].refnum)) {
-            (void)UnitAccess(value->access.get(), element, kUnitAccessCancel);
+            (void)UnitAccess(value->access.get(), clump, kUnitAccessCancel);
             store->Done(value);
         }
 }

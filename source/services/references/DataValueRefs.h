@@ -46,9 +46,9 @@ MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int
 MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type);
 // 1: all entries have been dealt with. 0: the clump waits, and calls again when it is relaunched. An entry without a lock has its
 // fallback value. A table of one entry gives its error in *error, too.
-int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* element, int32_t* error, int32_t source);
-void DataValueReferenceUnlock(DataRefLockTable* table, QElement* element);
-void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* element);  // no longer waits
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, int32_t* error, int32_t source);
+void DataValueReferenceUnlock(DataRefLockTable* table, QElement* clump);
+void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* clump);  // no longer waits
 void DataValueStoreDSInit(DSHeader* header);
 MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t type);
 

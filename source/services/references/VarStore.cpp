@@ -125,17 +125,17 @@ void VarStore::Done(VarValue* value)
     m_free.splice(m_free.end(), m_used, value->place);
 }
 
-bool VarStore::Lock(VarValue* value, const QElement* element)
+bool VarStore::Lock(VarValue* value, const QElement* clump)
 {
     const std::lock_guard lock(m_lock);
-    if (!value->refnum || value->access->holder != element)
+    if (!value->refnum || value->access->holder != clump)
         return false;
     value->locks++;
-    value->locker = element;
+    value->locker = clump;
     return true;
 }
 
-VarValue* VarStore::TakeLock(uint32_t refnum, const QElement* element)
+VarValue* VarStore::TakeLock(uint32_t refnum, const QElement* clump)
 {
     const std::lock_guard lock(m_lock);
     VarValue* record = nullptr;
@@ -143,18 +143,18 @@ VarValue* VarStore::TakeLock(uint32_t refnum, const QElement* element)
         const auto deleted = std::ranges::find_if(m_used, [=](const VarValue& one) { return one.locks && one.number == refnum; });
         record = deleted == m_used.end() ? nullptr : &*deleted;
     }
-    if (!record || !record->locks || record->locker != element)
+    if (!record || !record->locks || record->locker != clump)
         return nullptr;
     record->locks--;
     return record;
 }
 
-void VarStore::Unlock(uint32_t refnum, QElement* element)
+void VarStore::Unlock(uint32_t refnum, QElement* clump)
 {
-    VarValue* const value = TakeLock(refnum, element);
+    VarValue* const value = TakeLock(refnum, clump);
     if (!value)
         return;
     if (!value->locks)
-        (void)UnitAccess(value->access.get(), element, kUnitAccessRelease);
+        (void)UnitAccess(value->access.get(), clump, kUnitAccessRelease);
     Done(value);
 }

@@ -44,13 +44,13 @@ public:
     VarValue* Use(uint32_t refnum);        // null: it isn't live. Done gives it back
     void Done(VarValue* value);
     // The element has got the right. false: it hasn't really, or the value was deleted meanwhile
-    bool Lock(VarValue* value, const QElement* element);
-    void Unlock(uint32_t refnum, QElement* element);  // also when the value was deleted meanwhile. Nothing without a lock
+    bool Lock(VarValue* value, const QElement* clump);
+    void Unlock(uint32_t refnum, QElement* clump);  // also when the value was deleted meanwhile. Nothing without a lock
 
 private:
     VarStore() = default;
     std::list<VarValue>::iterator TakeFree();
-    VarValue* TakeLock(uint32_t refnum, const QElement* element);  // null: it has none
+    VarValue* TakeLock(uint32_t refnum, const QElement* clump);  // null: it has none
 
     CookieJar<VarValue*> m_jar;
     ::Lock<"VarStore"> m_lock;

@@ -11,8 +11,6 @@ const uint8_t gNumSize[16] = {0, 1, 2, 4, 8, 1, 2, 4, 8, 4, 8, 8, 8, 16, 16, 0};
 
 namespace {
 
-bool IsInteger(int32_t type) { return NumClass(type) <= kUnsignedInt; }
-
 template <class T> T Load(const void* from)
 {
     T value;
@@ -20,79 +18,6 @@ template <class T> T Load(const void* from)
     return value;
 }
 template <class T> void Store(T value, void* to) { std::memcpy(to, &value, sizeof value); }
-
-uint64_t LoadInteger(int32_t type, const void* from)
-{
-    switch (type) {
-    case iB: return int64_t(Load<int8_t>(from));
-    case iW: return int64_t(Load<int16_t>(from));
-    case iL: return int64_t(Load<int32_t>(from));
-    case uB: return Load<uint8_t>(from);
-    case uW: return Load<uint16_t>(from);
-    case uL: return Load<uint32_t>(from);
-    default: return Load<uint64_t>(from);
-    }
-}
-
-void StoreInteger(uint64_t value, int32_t type, void* to)
-{
-    switch (NumSize(type)) {
-    case 1: return Store(uint8_t(value), to);
-    case 2: return Store(uint16_t(value), to);
-    case 4: return Store(uint32_t(value), to);
-    default: return Store(value, to);
-    }
-}
-
-double LoadReal(int32_t type, const void* from)
-{
-    switch (type) {
-    case fS: return Load<float>(from);
-    case fD:
-    case fX: return Load<double>(from);
-    case uQ: return double(Load<uint64_t>(from));
-    default: return double(int64_t(LoadInteger(type, from)));
-    }
-}
-
-void StoreReal(double x, int32_t type, void* to)
-{
-    switch (type) {
-    case iB: return Store(Float64ToInt8(x), to);
-    case iW: return Store(Float64ToInt16(x), to);
-    case iL: return Store(Float64ToInt32(x), to);
-    case iQ: return Store(Float64ToInt64(x), to);
-    case uB: return Store(Float64ToUInt8(x), to);
-    case uW: return Store(Float64ToUInt16(x), to);
-    case uL: return Store(Float64ToUInt32(x), to);
-    case uQ: return Store(Float64ToUInt64(x), to);
-    case fS: return Store(float(x), to);
-    default: return Store(x, to);
-    }
-}
-
-// Neither type is complex.
-void ConvertPart(int32_t sourceType, const void* source, int32_t targetType, void* target)
-{
-    if (IsInteger(sourceType) && IsInteger(targetType))
-        StoreInteger(LoadInteger(sourceType, source), targetType, target);
-    else
-        StoreReal(LoadReal(sourceType, source), targetType, target);
-}
-
-void ConvertToComplex(int32_t sourceType, const void* source, int32_t targetType, void* target)
-{
-    int32_t part = ComplexPartType(targetType), size = NumSize(part);
-    uint8_t converted[16] = {};  // source and target may overlap
-    if (NumClass(sourceType) == kComplex) {
-        int32_t sourcePart = ComplexPartType(sourceType);
-        ConvertPart(sourcePart, source, part, converted);
-        ConvertPart(sourcePart, static_cast<const uint8_t*>(source) + NumSize(sourcePart), part, converted + size);
-    } else {
-        ConvertPart(sourceType, source, part, converted);
-    }
-    std::memcpy(target, converted, size * 2);
-}
 
 template <class To> To FromReal(double x)
 {
@@ -139,6 +64,26 @@ constexpr RunProc kRunsFrom[] = {ConvertRun<From, int8_t>,   ConvertRun<From, in
 constexpr const RunProc* kRuns[] = {kRunsFrom<int8_t>,   kRunsFrom<int16_t>,  kRunsFrom<int32_t>,  kRunsFrom<int64_t>,
                                     kRunsFrom<uint8_t>,  kRunsFrom<uint16_t>, kRunsFrom<uint32_t>, kRunsFrom<uint64_t>,
                                     kRunsFrom<float>,    kRunsFrom<double>,   kRunsFrom<double>};
+
+// Neither type is complex.
+void ConvertPart(int32_t sourceType, const void* source, int32_t targetType, void* target)
+{
+    kRuns[sourceType - 1][targetType - 1](source, target, 1);
+}
+
+void ConvertToComplex(int32_t sourceType, const void* source, int32_t targetType, void* target)
+{
+    int32_t part = ComplexPartType(targetType), size = NumSize(part);
+    uint8_t converted[16] = {};  // source and target may overlap
+    if (NumClass(sourceType) == kComplex) {
+        int32_t sourcePart = ComplexPartType(sourceType);
+        ConvertPart(sourcePart, source, part, converted);
+        ConvertPart(sourcePart, static_cast<const uint8_t*>(source) + NumSize(sourcePart), part, converted + size);
+    } else {
+        ConvertPart(sourceType, source, part, converted);
+    }
+    std::memcpy(target, converted, size * 2);
+}
 
 bool IsKnownType(int32_t type) { return (type & 0xFF) >= 1 && (type & 0xFF) <= 30; }
 

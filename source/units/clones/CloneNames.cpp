@@ -1,9 +1,9 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
-#include "linker/rename/RenameUnit.h"
-#include "linker/units/DSLinkObj.h"
-#include "linker/units/ParallelDS.h"
+#include "links/units/DSLinkObj.h"
+#include "links/units/ParallelDS.h"
 #include "units/clones/CloneNames.h"
+#include "units/RenameUnit.h"
 #include <set>
 
 // -- The name map

@@ -6,7 +6,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/systems/EContext.h"
-#include "linker/units/DSLinkObj.h"
+#include "links/units/DSLinkObj.h"
 #include "units/clones/KQClones.h"
 
 // The unit runs as urgently as its callers do; so have its clones to.
@@ -61,10 +61,10 @@ void ClonePool::PostedExpand(void* unit, void*, void*, void*)
         pool->WakeWaiters();  // some have to give up
 }
 
-static bool IsTooDeep(const EContext* context)
+static bool IsTooDeep(const EContext* runner)
 {
     constexpr int32_t kDeep = 15001;
-    const DSHeader* header = context && context->running ? context->running->dataSpace : nullptr;
+    const DSHeader* header = runner && runner->running ? runner->running->dataSpace : nullptr;
     for (int32_t depth = 0; header && depth <= kDeep; depth++)
         header = GetCallerDS(header, nullptr);
     if (!header)
@@ -84,10 +84,10 @@ static bool TakeOne(std::atomic<int32_t>* count)
 
 int32_t ClonePool::CacheExhausted()
 {
-    const EContext* const context = GetCurrentECTX();
-    if (TakeOne(&m_refusals) || IsTooDeep(context))
+    const EContext* const runner = GetCurrentECTX();
+    if (TakeOne(&m_refusals) || IsTooDeep(runner))
         return 0;
-    if (context && !context->OnUISystem())
+    if (runner && !runner->OnUISystem())
         return Component<IJQMain>::Get().WPostUserProc({.proc = PostedExpand, .args = {m_unit}, .unique = true}) == kNoErr;
     (void)ExpandForWaiters();
     return !TakeOne(&m_refusals);

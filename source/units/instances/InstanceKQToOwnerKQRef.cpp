@@ -2,11 +2,11 @@
 #include "components/IEditor.h"
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
-#include "linker/rename/RenameUnit.h"
 #include "linker/saved/SaveInfo.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
+#include "units/RenameUnit.h"
 
 InstanceKQToOwnerKQRef::InstanceKQToOwnerKQRef(const LinkIdentity& owner, KQLinkObj* instance) : LinkRefKindTo(owner, instance), m_refer(instance) {}
 

@@ -3,7 +3,7 @@
 #include "context/JQContext.h"
 #include "linker/graph/LinkFlags.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "units/CallerCalleeIter.h"
 #include "units/KQImports.h"
 

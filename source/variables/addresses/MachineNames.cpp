@@ -1,7 +1,7 @@
 #include "variables/addresses/MachineNames.h"
 #include "core/memory/AutoDeletor.h"
 #include "hyx/jq/LStrText.h"
-#include "instruments/MachineAliases.h"
+#include "net/MachineAliases.h"
 
 namespace fq::variable {
 

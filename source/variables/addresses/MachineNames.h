@@ -1,4 +1,4 @@
-// Addresses may name a machine by an alias (instruments/MachineAliases.h). Any thread may ask.
+// Addresses may name a machine by an alias (net/MachineAliases.h). Any thread may ask.
 #pragma once
 #include "variables/addresses/URL.h"
 

@@ -171,15 +171,15 @@ void DiagramFL::End(FeedLock& lock, MgErr result, bool timedOut)
     block->result = result;
     if (block->timedOut)
         *block->timedOut = timedOut;
-    QElement* const element = std::exchange(block->element, nullptr);
+    QElement* const clump = std::exchange(block->clump, nullptr);
     if (!isInCall)
-        lock.WakeAfterwards(element);
+        lock.WakeAfterwards(clump);
 }
 
 MgErr DiagramFL::WaitFor(WaitingFor what, int32_t timeoutMs)
 {
     if (!m_wait.IsUnderWay())
-        if (const MgErr err = m_wait.Begin(m_refnum, m_block->element))
+        if (const MgErr err = m_wait.Begin(m_refnum, m_block->clump))
             return err == kElementResetErr ? kNetTimeoutErr : err;
     m_waitingFor = what;
     m_wait.SetTime(timeoutMs);

@@ -8,7 +8,7 @@
 
 static MgErr Answer(DiagramFLParamBlock* block, MgErr err)
 {
-    block->element = nullptr;
+    block->clump = nullptr;
     return block->result = err;
 }
 

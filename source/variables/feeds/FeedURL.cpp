@@ -1,7 +1,7 @@
 #include "variables/feeds/FeedURL.h"
 #include "core/memory/AutoDeletor.h"
 #include "hyx/KavloURL.h"
-#include "instruments/MachineAliases.h"
+#include "net/MachineAliases.h"
 #include "text/strings/StringUtils.h"
 #include <charconv>
 #include <utility>

@@ -21,26 +21,26 @@ void FeedLock::Give()
         EnQRunQ(woken);
 }
 
-void FeedLock::WakeAfterwards(QElement* element)
+void FeedLock::WakeAfterwards(QElement* clump)
 {
-    if (!element)
+    if (!clump)
         return;
     if (m_woken)
         DBG_REPORT(kDWarn, "Two operations of data feeds end at once");
-    m_woken = element;
+    m_woken = clump;
 }
 
 static void FireHandler(void* handler) { (void)FireOccurHdlr(uint32_t(uintptr_t(handler))); }
 
-MgErr FeedWait::Begin(uint32_t refnum, QElement* element)
+MgErr FeedWait::Begin(uint32_t refnum, QElement* clump)
 {
     m_hasLimit = false;
     m_cookie = gOccCookieJar.NewCookie(refnum);
     m_occurrence = m_cookie ? AllocOccur() : 0;
     m_handler = m_occurrence ? AllocOccurHdlr(m_occurrence, OccCallback, AsArgument(m_cookie)) : 0;
     MgErr err = m_handler ? OnOccurrence(m_handler, 1) : kMemErr;
-    if (!err && element && !(err = SetElementCleanup(element, FireHandler, AsArgument(m_handler))))
-        m_element = element;
+    if (!err && clump && !(err = SetElementCleanup(clump, FireHandler, AsArgument(m_handler))))
+        m_clump = clump;
     if (err)
         End();
     return err;
@@ -48,8 +48,8 @@ MgErr FeedWait::Begin(uint32_t refnum, QElement* element)
 
 void FeedWait::End()
 {
-    if (m_element)
-        (void)SetElementCleanup(m_element, nullptr, nullptr);  // a reset that goes on has its element queued anyhow
+    if (m_clump)
+        (void)SetElementCleanup(m_clump, nullptr, nullptr);  // a reset that goes on has its element queued anyhow
     if (m_handler)
         (void)DeallocOccurHdlr(m_handler);
     if (m_occurrence)

@@ -20,7 +20,7 @@ struct DiagramFLParamBlock {
     uint32_t typeIndex;
     MgErr result;
     uint8_t* timedOut;
-    QElement* element;    // stored before the call; null once the clump may go on
+    QElement* clump;    // stored before the call; null once the clump may go on
     ATime128* timeStamp;
     uint32_t* quality;
     uint32_t* status;
@@ -38,7 +38,7 @@ public:
 
     void Take();
     void Give();
-    void WakeAfterwards(QElement* element);  // null: nobody
+    void WakeAfterwards(QElement* clump);  // null: nobody
 
 private:
     QElement* m_woken = nullptr;
@@ -50,21 +50,21 @@ void DisposeFeedLock();
 class FeedWait {
 public:
     // On the clump's own thread, which serves the time-out later on. kElementResetErr: the program is being stopped. kMemErr
-    [[nodiscard]] MgErr Begin(uint32_t refnum, QElement* element);
+    [[nodiscard]] MgErr Begin(uint32_t refnum, QElement* clump);
     void End();
     bool IsUnderWay() const { return m_cookie; }
     void SetTime(int32_t timeoutMs);  // from now; 0 and less: no limit
 
     // For the procedure of the time-out.
     bool IsOf(uint32_t cookie) const { return m_cookie == cookie; }
-    bool IsStopped() const { return m_element && ::IsStopped(*m_element); }
+    bool IsStopped() const { return m_clump && ::IsStopped(*m_clump); }
     bool GoesOn();  // the time had been moved, and there is some left
 
 private:
     void Arm();
 
     uint32_t m_cookie = 0, m_occurrence = 0, m_handler = 0;
-    QElement* m_element = nullptr;
+    QElement* m_clump = nullptr;
     bool m_hasLimit = false;
     uint32_t m_end = 0;
 };

@@ -1,6 +1,6 @@
 #include "variables/links/DSToVariableLinkRef.h"
 #include "exec/dataspace/DataSpace.h"
-#include "linker/units/DSLinkObj.h"
+#include "links/units/DSLinkObj.h"
 #include "variables/links/VariablePath.h"
 
 using fq::variable::SmartPtr;

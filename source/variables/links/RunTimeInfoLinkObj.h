@@ -2,8 +2,8 @@
 // those that were compiled for other data can't run as long as it is there. Their nodes are made all the same, once, when they are
 // loaded: from an instance of their own, which becomes the variable's when its turn has come.
 #pragma once
-#include "linker/items/ItemLinkRef.h"
-#include "linker/items/TypedefLinks.h"
+#include "links/items/ItemLinkRef.h"
+#include "links/items/TypedefLinks.h"
 #include "variables/links/VariableInstance.h"
 
 using TypedefSaveInfos = std::vector<std::shared_ptr<const NonKQNonHeapToTypedefSaveInfo>>;

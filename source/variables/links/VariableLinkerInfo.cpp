@@ -3,7 +3,7 @@
 #include "core/Temporarily.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/CompareData.h"
-#include "linker/items/ItemLinkRef.h"
+#include "links/items/ItemLinkRef.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/kinds/containers/TDCluster.h"

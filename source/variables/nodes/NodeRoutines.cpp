@@ -111,13 +111,13 @@ int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, NodeDa
     return interface ? interface->Write(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, errorStatus, waitFlag) : kFailureErr;
 }
 
-MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, QElement* element)
+MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, QElement* clump)
 {
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     if (!interface)
         return kFailureErr;
     const uint32_t occurrence = interface->GetOccurrence(node);
-    *handler = occurrence ? AllocOccurHdlr(occurrence, [](void* waiting) { EnQRunQ(static_cast<QElement*>(waiting)); }, element) : 0;
+    *handler = occurrence ? AllocOccurHdlr(occurrence, [](void* waiting) { EnQRunQ(static_cast<QElement*>(waiting)); }, clump) : 0;
     return occurrence && !*handler ? kMemErr : kNoErr;
 }
 

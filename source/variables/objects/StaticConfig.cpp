@@ -30,7 +30,7 @@ MgErr SetConfiguredDataType(const TDR& type, JqVariant* record)
 }
 
 // False: it isn't there, or is of another kind, and the value stays.
-static bool GetSetting(const JqVariant* record, const char* name, void* value, const TDR& type, const char* failure)
+static bool GetFromRecord(const JqVariant* record, const char* name, void* value, const TDR& type, const char* failure)
 {
     if (!record || !record->HasAttributeNamed(name))
         return false;
@@ -43,14 +43,14 @@ static bool GetSetting(const JqVariant* record, const char* name, void* value, c
 ConfiguredAccessWord ConfiguredAccess(const JqVariant* record)
 {
     uint32_t access = 0;
-    const bool isPresent = GetSetting(record, kAccess, &access, GetuL(), "Error getting access from variable refnum");
+    const bool isPresent = GetFromRecord(record, kAccess, &access, GetuL(), "Error getting access from variable refnum");
     return {isPresent, isPresent ? access : uint32_t(IObject::kDefaultAccess)};
 }
 
 bool ReadTimestampMode(const JqVariant* record)
 {
     uint8_t reads = true;
-    return !GetSetting(record, kReadTimestamp, &reads, GetBoolTD(), "Error getting timestamp mode from variable refnum") || reads;
+    return !GetFromRecord(record, kReadTimestamp, &reads, GetBoolTD(), "Error getting timestamp mode from variable refnum") || reads;
 }
 
 TDR CallbackDataType(const DSTM* typeMap, int32_t typeIndex, const TDR& refnumType)

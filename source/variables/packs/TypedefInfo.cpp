@@ -1,7 +1,7 @@
 #include "variables/packs/TypedefInfo.h"
 #include "core/DebugStream.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/KQLinkObj.h"
+#include "links/units/KQLinkObj.h"
 #include "types/core/descriptors/TDAttributes.h"
 
 namespace fq::variable {

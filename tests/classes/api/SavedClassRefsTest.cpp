@@ -1,6 +1,6 @@
 // What a unit's file says of the classes' APIs that the unit calls.
 #include "classes/api/KQToUDClassAPILinkRef.h"
-#include "linker/saved/SavedRecord.h"
+#include "links/SavedRecord.h"
 #include "support/ClassFiles.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/containers/TDFunction.h"

@@ -6,7 +6,6 @@
 #include "data/xml/XMLDataWriter.h"
 #include "hyx/BinaryText.h"
 #include "hyx/jq/LStrText.h"
-#include "linker/rename/RenameUnit.h"
 #include "support/Each.h"
 #include "support/EngineThread.h"
 #include "types/core/variants/JQDataReader.h"
@@ -14,6 +13,7 @@
 #include "types/kinds/ManyParts.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
+#include "units/RenameUnit.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // What one class of a family does to the others: good and bad, and a class that gets another parent.
 #include "classes/ClassTesting.h"
-#include "linker/rename/RenameUnit.h"
+#include "units/RenameUnit.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTProtocol.h"
-#include "linker/units/DownLoadableLinkObj.h"
+#include "links/units/DownLoadableLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"

@@ -134,7 +134,7 @@ TEST_F(ProfilingRunTest, DoesntChargeUnitsForTheirWaits)
 TEST_F(ProfilingRunTest, BeginsEachProfileAnew)
 {
     m_steps->m_persistFlags2 |= kKQVisible;
-    const auto setAllObserved = [](uint32_t observed) { ForEachEContext([=](EContext* context) { context->profiling = observed; }); };
+    const auto setAllObserved = [](uint32_t observed) { ForEachEContext([=](EContext* runner) { runner->profiling = observed; }); };
     Profile(true);
     RunToEnd(m_steps);
     EXPECT_EQ(RowOf(Snapshot(), "steps.kq").figures.runs, 1u);

@@ -168,7 +168,7 @@ TEST_F(StopsRunTest, OpensThePanelOfAUnitThatSaysSo)
     Gexon* const unit = Load("steps.kq");
     RunToEnd(unit);
     EXPECT_EQ(panels.opened, 0);
-    callee->m_persistFlags1 |= kKQProperty522;
+    callee->m_persistFlags1 |= kKQShowsPanelWhenCalled;
     UpdatePanelFlags(callee);
     RunToEnd(unit);
     EXPECT_EQ(panels.opened, 1);
@@ -192,7 +192,7 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
     ASSERT_TRUE(call);
     call->flags &= ~kCallOpensPanel;  // and closes it, as its author may ask, too
     for (const bool closes : {false, true}) {
-        callee->m_persistFlags1 = closes ? callee->m_persistFlags1 | kKQProperty523 : callee->m_persistFlags1 & ~kKQProperty523;
+        callee->m_persistFlags1 = closes ? callee->m_persistFlags1 | kKQClosesPanelAfterCall : callee->m_persistFlags1 & ~kKQClosesPanelAfterCall;
         UpdatePanelFlags(callee);
         panels = {};
         RunToEnd(unit);

@@ -72,9 +72,9 @@ TEST_F(RunEnds, OfACallWhoseReferenceIsGivenBackMeanwhile)
     for (int32_t round = 0; round < 5; round++) {
         const uint32_t ref = Call("/c/sum.kq");
         LetEndUnseen();
-        ForEachEContext([](EContext* context) {
-            if (!context->OnUISystem())
-                context->inCode = kInCode;
+        ForEachEContext([](EContext* runner) {
+            if (!runner->OnUISystem())
+                runner->inCode = kInCode;
         });
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([] { return gKQRefJar.Size() == 0; });

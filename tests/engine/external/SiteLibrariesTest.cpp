@@ -1,9 +1,9 @@
 // Programs call outside libraries that were written for a site, with all that such libraries do.
 #include "engine/support/RunningEngine.h"
+#include "links/external/CINLinkObj.h"
 #include "support/Program.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "external/ExtCode.h"
-#include "linker/external/CINLinkObj.h"
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "services/strings/RefinedNumbers.h"

@@ -12,7 +12,7 @@
 #include "engine/support/GuestContext.h"
 #include "engine/support/Pumps.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/units/BrokenReasons.h"
+#include "links/units/BrokenReasons.h"
 #include "remotecall/TSServer.h"
 #include "server/AppRefCore.h"
 #include "server/refs/KQRef.h"

@@ -7,10 +7,10 @@
 #include "engine/support/RunningEngine.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/rename/RenameUnit.h"
 #include "server/refs/KQRef.h"
 #include "support/ClassFiles.h"
 #include "support/Disturbance.h"
+#include "units/RenameUnit.h"
 #include <deque>
 #include <map>
 #include <memory>

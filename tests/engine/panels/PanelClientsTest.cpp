@@ -8,7 +8,7 @@
 #include "engine/support/PanelHost.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
-#include "linker/units/ParallelDS.h"
+#include "links/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/viewers/FPObserver.h"

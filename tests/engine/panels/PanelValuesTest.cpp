@@ -3,9 +3,9 @@
 #include "engine/support/PanelHost.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/mirror/RemoteKQObj.h"
-#include "net/RemoteChanges.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "panels/updates/ExtraDCOInfo.h"
+#include "panels/updates/RemoteChanges.h"
 #include "server/NetworkServers.h"
 #include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
@@ -141,7 +141,7 @@ TEST_F(PanelValues, AreAllThereForAHostThatComesLater)
     m_host.reset();  // the cable is pulled
     const DSHeader* const header = m_unit->m_execution.DataBlock()->Header();
     RunUntil([&] { return !header->fpHeapStatus; });
-    EXPECT_FALSE(header->windowOpen || header->debugFlags[0]);
+    EXPECT_FALSE(header->windowOpen || header->wantsNewValues);
     const int32_t before = Get(m_unit, kCount);
     RunUntil([&] { return Get(m_unit, kCount) > before; });
 

@@ -2,7 +2,7 @@
 #include "engine/support/RunningEngine.h"
 #include "files/manager/FileManager.h"
 #include "files/resources/ResourceManager.h"
-#include "linker/units/KQToKQLinkRef.h"
+#include "links/units/KQToKQLinkRef.h"
 #include "loading/TypeListResources.h"
 #include "loading/TypeResources.h"
 #include "panels/serving/ServedUnits.h"

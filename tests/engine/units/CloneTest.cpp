@@ -4,8 +4,7 @@
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
-#include "linker/rename/RenameUnit.h"
-#include "linker/units/DSLinkObj.h"
+#include "links/units/DSLinkObj.h"
 #include "objects/RefObject.h"
 #include "support/EngineThread.h"
 #include "support/Sequences.h"
@@ -13,6 +12,7 @@
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
+#include "units/RenameUnit.h"
 #include "units/testset/TestSet.h"
 #include <deque>
 
@@ -276,9 +276,9 @@ TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
     std::deque<EngineThread> threads;
     for (int t = 0; t < kThreads; t++)
         threads.emplace_back([&, t] {
-            EContext context;  // clones are for threads of execution systems
-            context.index = 1;
-            ThThreadSetUserData(ThThreadGetCurrent(), &context, kEContextTag);
+            EContext runner;  // clones are for threads of execution systems
+            runner.index = 1;
+            ThThreadSetUserData(ThThreadGetCurrent(), &runner, kEContextTag);
             for (int i = 0; time(nullptr) <= end; i++) {
                 std::string name = "tally" + std::to_string(t) + ".kq";
                 std::atomic<bool> isDone = false;

@@ -3,12 +3,12 @@
 #include "context/ContextIterators.h"
 #include "core/JQExcept.h"
 #include "engine/support/RunningEngine.h"
-#include "linker/rename/RenameUnit.h"
 #include "server/refs/KQRef.h"
 #include "support/FailingFiles.h"
 #include "support/FailingMemory.h"
 #include "support/FailingPrograms.h"
 #include "support/Sequences.h"
+#include "units/RenameUnit.h"
 #include <map>
 #include <memory>
 #include <set>

@@ -1,12 +1,12 @@
 // Shared variables in the whole engine: compiled units that name one, and know nothing of each other.
 #include "engine/support/RunningEngine.h"
 #include "linker/graph/LinkTable.h"
-#include "linker/rename/RenameUnit.h"
 #include "support/FailingPrograms.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
 #include "units/KQReservation.h"
+#include "units/RenameUnit.h"
 #include "variables/StandIn.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
 #include "variables/network/PubSubLibrary.h"

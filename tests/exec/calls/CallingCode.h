@@ -9,14 +9,14 @@
 // What each of their data spaces has in variableStore.
 struct CallData { DSHeader* callee; void* call; int callClass, home; volatile int left, done, strayed; volatile int inside, total, broken; };
 
-inline int32_t RunOn(QElement* element)
+inline int32_t RunOn(QElement* clump)
 {
-    EContext* const context = GetCurrentECTX();
-    if (!context)
+    EContext* const runner = GetCurrentECTX();
+    if (!runner)
         abort();
-    element->context = context;
-    context->running = element;
-    return context->index;
+    clump->runner = runner;
+    runner->running = clump;
+    return runner->index;
 }
 
 inline const RTRoutine kCallRoutines[] = {AsRTRoutine(AcquireDSStaticProc), AsRTRoutine(ReleaseDSStaticProc), AsRTRoutine(KQEntrance),

@@ -49,16 +49,16 @@ TEST_F(Reset, TakesAWaitingCallerOffTheQueue)
     TestKQ callerUnit;
     DSHeader* const calling = callerUnit.MakeReady();
     QElement& caller = calling->clumps[0];
-    EContext* const context = GetCurrentECTX();
-    ASSERT_NE(context, nullptr);
-    caller.waitingContext = context;
+    EContext* const runner = GetCurrentECTX();
+    ASSERT_NE(runner, nullptr);
+    caller.waitingRunner = runner;
     caller.state = kQESuspended;
     caller.isBeingStopped = 1;
     EnQUnprotected(m_header->entry.waitQueue, &caller);
     EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
     EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
     EXPECT_EQ(caller.state, kQEIdle);
-    EXPECT_EQ(RemESystemRunQ(context->system, &caller), 1);  // it runs again, and ends
+    EXPECT_EQ(RemESystemRunQ(runner->system, &caller), 1);  // it runs again, and ends
     EXPECT_FALSE(IsResetInProgress());
 }
 
@@ -111,26 +111,26 @@ TEST_F(Reset, TakesACallerFromOutsideOffTheQueue)
 {
     TestKQ callerUnit;
     QElement& caller = callerUnit.MakeReady()->goElement;
-    EContext* const context = GetCurrentECTX();
-    caller.waitingContext = context;
+    EContext* const runner = GetCurrentECTX();
+    caller.waitingRunner = runner;
     caller.state = kQEBusy;
     EnQUnprotected(m_header->entry.waitQueue, &caller);
     EXPECT_EQ(RemQEKQEntry(&caller, &m_header->entry), nullptr);
     EXPECT_EQ(m_header->entry.waitQueue->count.Get(), 0);
     EXPECT_TRUE(caller.state && caller.isBeingStopped);
-    EXPECT_EQ(RemESystemRunQ(context->system, &caller), 1);
+    EXPECT_EQ(RemESystemRunQ(runner->system, &caller), 1);
     EXPECT_FALSE(IsResetInProgress());
 }
 
 TEST_F(Reset, TakesPanelEventsOfResetElements)
 {
-    QElement& element = m_header->clumps[0];
-    const int32_t event[13] = {1000, -2, 0, 0, 2, 0, int32_t(uintptr_t(&element))};
+    QElement& clump = m_header->clumps[0];
+    const int32_t event[13] = {1000, -2, 0, 0, 2, 0, int32_t(uintptr_t(&clump))};
     EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 0);
-    element.isBeingStopped = 1;
+    clump.isBeingStopped = 1;
     EXPECT_EQ(ResetExecOpenCloseFPEvents(event, nullptr), 1);
-    EXPECT_EQ(element.state, kQEBusy);
+    EXPECT_EQ(clump.state, kQEBusy);
     const int32_t other[13] = {1000, -2, 0, 0, 3, 0, event[6]};
     EXPECT_EQ(ResetExecOpenCloseFPEvents(other, nullptr), 0);
-    EXPECT_EQ(RemESystemRunQ(GetESystem(m_header->systemIndex), &element), 1);
+    EXPECT_EQ(RemESystemRunQ(GetESystem(m_header->systemIndex), &clump), 1);
 }

@@ -32,10 +32,10 @@ struct Callee : ClumpSpace<Data, 1> {
 // Two callers on the test's own thread.
 class TwoCallers : public testing::Test {
 protected:
-    TwoCallers() { m_context->slice = 1; }
+    TwoCallers() { m_runner->slice = 1; }
 
     RunningExec m_exec;
-    EContext* const m_context = GetCurrentECTX();
+    EContext* const m_runner = GetCurrentECTX();
     Callee m_callee;
     ClumpSpace<Data, 2> m_callers;
     QElement *const m_first = &m_callers.clumps[0], *const m_second = &m_callers.clumps[1];
@@ -51,9 +51,9 @@ TEST_F(TwoCallers, TheSecondGetsTheUnitFromTheFirstsRelease)
     EXPECT_EQ(AcquireDSStaticProc(callee, m_first, 0, kCallSerial), callee);
     EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), kWaits);
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 0);
-    EXPECT_EQ(m_context->running, m_first);
+    EXPECT_EQ(m_runner->running, m_first);
     EXPECT_EQ(callee->entry.caller, m_second);
-    EXPECT_EQ(RemESystemRunQ(m_context->system, m_second), 1);  // it runs again, and asks again
+    EXPECT_EQ(RemESystemRunQ(m_runner->system, m_second), 1);  // it runs again, and asks again
     EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), callee);
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_second, kCallSerial), 0);
     EXPECT_TRUE(m_callee.IsFree());
@@ -67,7 +67,7 @@ TEST_F(TwoCallers, AWaiterThatIsResetDoesNotGetTheUnit)
     m_second->isBeingStopped = 1;
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 0);
     EXPECT_TRUE(m_callee.IsFree());
-    EXPECT_EQ(RemESystemRunQ(m_context->system, m_second), 1);
+    EXPECT_EQ(RemESystemRunQ(m_runner->system, m_second), 1);
     EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), reinterpret_cast<DSHeader*>(kCallerMayNot));
 }
 
@@ -75,9 +75,9 @@ TEST_F(TwoCallers, ACallerWhoseTimeIsOverGoesOnLater)
 {
     DSHeader* const callee = &m_callee.header;
     EXPECT_EQ(AcquireDSStaticProc(callee, m_first, 0, kCallSerial), callee);
-    m_context->slice = 0;
+    m_runner->slice = 0;
     EXPECT_EQ(ReleaseDSStaticProc(callee, m_first, kCallSerial), 1);
-    EXPECT_EQ(RemESystemRunQ(m_context->system, m_first), 1);
+    EXPECT_EQ(RemESystemRunQ(m_runner->system, m_first), 1);
 }
 
 // Else what a caller has done before the call would be lost from its time.
@@ -88,11 +88,11 @@ TEST_F(TwoCallers, ProfilersHearThatTheCalleeRunsForItsCaller)
         void SubKQEntrance(EContext*, QElement* caller, QElement* callee, int32_t) override { entered = {caller, callee}; }
     } observer;
     ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&observer), kNoErr);
-    m_context->profiling = 1;
+    m_runner->profiling = 1;
     EXPECT_EQ(KQEntrance(m_first, &m_callee.header.entry), 1);
     EXPECT_EQ(observer.entered, std::pair(m_first, &m_callee.header.entry.callee));
     EXPECT_EQ(KQExit(&m_callee.header.entry), m_first);
-    m_context->profiling = 0;
+    m_runner->profiling = 0;
     EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&observer), kNoErr);
 }
 

@@ -87,8 +87,8 @@ TEST_F(Subroutine, GivesBackMemoryOnTheMainThreadBeforeItReturns)
     MainThread main;
     EXPECT_EQ(SubKQFinish(m_header), 0);
     main.Run();
-    EXPECT_EQ(m_header->updated, 1);
-    EXPECT_EQ(m_header->debugRequest2, 0);
+    EXPECT_EQ(m_header->gaveMemoryBack, 1);
+    EXPECT_EQ(m_header->givesMemoryBack, 0);
     EXPECT_EQ(RemESystemRunQ(GetCurrentECTX()->system, &m_header->entry.callee), 1);
     EXPECT_EQ(SubrKQExit(&m_header->entry), &m_caller);
 }
@@ -103,15 +103,15 @@ TEST_F(Subroutine, ShowsWhatItsCallerWantsToSee)
     for (const auto& c : cases) {
         m_call.flags = c.flags | 0x200000;
         m_header->needsDebugCheck = c.check;
-        m_header->debugFlags[0] = c.wantsPanel;
-        m_header->updated = 1;
+        m_header->wantsNewValues = c.wantsPanel;
+        m_header->gaveMemoryBack = 1;
         if (!(c.flags >> 16))
             m_call.flags = c.flags;
         EXPECT_EQ(ApplyCallerOptions(m_header), 0);
         EXPECT_EQ(m_header->panelUpdateLatch, c.latch) << std::hex << c.flags;
-        EXPECT_EQ(m_header->callState[0], c.first) << std::hex << c.flags;
-        EXPECT_EQ(m_header->callState[1], c.second) << std::hex << c.flags;
-        EXPECT_EQ(m_header->updated, 0);
+        EXPECT_EQ(m_header->callPanelFlags, c.first) << std::hex << c.flags;
+        EXPECT_EQ(m_header->callSuspends, c.second) << std::hex << c.flags;
+        EXPECT_EQ(m_header->gaveMemoryBack, 0);
         EXPECT_EQ(m_call.flags, c.flags);
     }
     m_header->entry.caller = nullptr;

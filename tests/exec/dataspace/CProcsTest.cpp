@@ -56,12 +56,12 @@ TEST(KQInitProc, ForgetsWhatWasSavedInTheMiddleOfARun)
     DSHeader* const header = unit.MakeDataSpace();
     auto& clump = *static_cast<QElement*>(DSEntryData(unit.dataSpace, TestKQ::kClumps));
     clump.state = kQESuspended;
-    clump.context = reinterpret_cast<EContext*>(header);
+    clump.runner = reinterpret_cast<EContext*>(header);
     auto& status = *static_cast<FPDCOStatus*>(DSEntryData(unit.dataSpace, TestKQ::kTerminals));
     status.lock = 1;
     ASSERT_EQ(NormalKQInitProc(header), kNoErr);
     EXPECT_EQ(clump.state, kQEIdle);
-    EXPECT_EQ(clump.context, nullptr);
+    EXPECT_EQ(clump.runner, nullptr);
     EXPECT_EQ(status.lock, 0);
 }
 
@@ -232,8 +232,8 @@ TEST(CProcs, RestoresInputsOnRetry)
     TestKQ unit({{GetiL(), 3}});
     DSHeader* const header = unit.MakeReady();
     unit.ValueOf<int32_t>(0, &FPDCOInfoTableEntry::transferOffset) = 11;
-    header->callState[1] = 1;
+    header->callSuspends = 1;
     EXPECT_EQ(CodeRetryMsg(unit.dataSpace), &header->entry.callee);
     EXPECT_EQ(unit.ValueOf<int32_t>(0, &FPDCOInfoTableEntry::opDataOffset), 11);
-    EXPECT_EQ(header->callState[1], 0);
+    EXPECT_EQ(header->callSuspends, 0);
 }

@@ -54,25 +54,25 @@ protected:
         m_pb.occurrence = AllocOccur();
         m_pb.resumption = AllocOccurHdlr(m_pb.occurrence, [](void* self) { static_cast<ExecPostedProcTest*>(self)->m_resumed++; }, this);
         m_pb.clump = &m_space.clumps[0];
-        m_pb.clump->context = m_context;
-        m_context->running = m_pb.clump;
+        m_pb.clump->runner = m_runner;
+        m_runner->running = m_pb.clump;
     }
     ~ExecPostedProcTest() override
     {
-        m_context->running = nullptr;
+        m_runner->running = nullptr;
         (void)DeallocOccurHdlr(m_pb.resumption);
         (void)DeallocOccur(m_pb.occurrence);
         UninitEPPCache();
     }
     int32_t Resumed()
     {
-        ProcessOccurrences(m_context->occurrenceGroup);
+        ProcessOccurrences(m_runner->occurrenceGroup);
         return m_resumed;
     }
 
     RunningExec m_exec;
     MainLoop m_main;
-    EContext* const m_context = GetCurrentECTX();
+    EContext* const m_runner = GetCurrentECTX();
     ClumpSpace<int, 1> m_space{kUISystem};
     ExecPostedProcPB m_pb{};
     int32_t m_resumed = 0;
@@ -102,9 +102,9 @@ TEST_F(ExecPostedProcTest, WaitsForTheEventLoop)
     for (const auto& c : cases) {
         m_main.ignores = c.ignores;
         m_main.isAtRoot = c.isAtRoot;
-        m_context->index = c.system;
+        m_runner->index = c.system;
         EXPECT_EQ(ExecPostedProcRecPost(nullptr, &m_pb, kWork, c.loopKind), 1) << c.name;
-        m_context->index = 0;
+        m_runner->index = 0;
         ASSERT_EQ(m_main.posted.size(), 1u) << c.name;
         EXPECT_EQ(m_main.posted[0].loopKind, int32_t(c.loopKind & 0x7FFFFFFF)) << c.name;
         EXPECT_EQ(gCalls, turns) << c.name;
@@ -221,7 +221,7 @@ TEST_F(ExecPostedProcTest, GoesOnOnceWhenItIsStoppedMeanwhile)
         m_main.meanwhile = [this] {
             m_pb.clump->isBeingStopped = 1;
             (void)FireOccurHdlr(m_pb.resumption);
-            ProcessOccurrences(m_context->occurrenceGroup);  // as another thread of the system does
+            ProcessOccurrences(m_runner->occurrenceGroup);  // as another thread of the system does
         };
         const bool waits = ExecPostedProcRecPost(nullptr, &m_pb, kWork, 0x80000000);
         EXPECT_EQ(Resumed() + !waits, 1) << c.name;

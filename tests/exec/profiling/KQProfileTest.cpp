@@ -37,7 +37,7 @@ public:
 
 // As a profiler would: the clock of an element runs while a thread runs the element.
 struct Clocks : SilentObserver {
-    void ResumeExecution(EContext*, QElement* element) override { SwitchKQClock(nullptr, element); }
+    void ResumeExecution(EContext*, QElement* clump) override { SwitchKQClock(nullptr, clump); }
     void SuspendElement(int32_t) override {}
 };
 

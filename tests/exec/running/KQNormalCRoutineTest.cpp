@@ -34,10 +34,10 @@ struct ErrorLog : IEditor {
     std::vector<MgErr> errors;
 };
 
-uintptr_t RunStageOf(DSHeader* header, QElement& element, uint32_t stage)
+uintptr_t RunStageOf(DSHeader* header, QElement& clump, uint32_t stage)
 {
-    element.stage = stage;
-    return reinterpret_cast<uintptr_t>(KQNormalCRoutine(header, &element));
+    clump.stage = stage;
+    return reinterpret_cast<uintptr_t>(KQNormalCRoutine(header, &clump));
 }
 
 }  // namespace
@@ -71,7 +71,7 @@ TEST(KQNormalCRoutine, AnswersTheCodeOfACalledUnit)
         const Events events;
         TestKQ unit({{GetiL(), 3}});
         DSHeader* const header = unit.MakeReady();
-        header->callState[0] = c.notices;
+        header->callPanelFlags = c.notices;
         header->entry.callee.isBeingStopped = c.isReset;
         if (c.flag)
             header->*c.flag = 1;
@@ -91,7 +91,7 @@ TEST(KQNormalCRoutine, ClosesThePanelThatTheCallOpened)
         DSHeader* const header = unit.MakeReady();
         header->callerRecord = 1;
         header->windowOpen = wasOpen;
-        header->callState[0] = kPanelIsShown | kPanelOpens;
+        header->callPanelFlags = kPanelIsShown | kPanelOpens;
         EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageTakeInputs), uintptr_t(kRunWaits));
         EXPECT_EQ(RunStageOf(header, header->entry.callee, kStageStopNotice), uintptr_t(wasOpen ? kRunAfterStop : kRunWaits));
         EXPECT_EQ(events.codes, wasOpen ? std::vector<int32_t>{1} : (std::vector<int32_t>{1, 2}));
@@ -104,11 +104,11 @@ TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
 {
     struct Resetting : SilentObserver {
         using SilentObserver::SuspendExecution;
-        void SuspendExecution(QElement* element) override
+        void SuspendExecution(QElement* clump) override
         {
-            QElement* const caller = element->dataSpace->entry.caller;
+            QElement* const caller = clump->dataSpace->entry.caller;
             caller->isBeingStopped = 1;  // its own unit is being stopped
-            CodeResetMsg(element->dataSpace->owner, caller);
+            CodeResetMsg(clump->dataSpace->owner, caller);
         }
     } resetting;
     const RunningExec exec;
@@ -116,7 +116,7 @@ TEST(KQNormalCRoutine, DoesNotWaitForAPanelWhenItIsResetMeanwhile)
     const Events events;
     TestKQ unit;
     DSHeader* const header = unit.MakeReady();
-    header->callState[0] = 2;
+    header->callPanelFlags = 2;
     header->entry.caller = &header->clumps[0];
     ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&resetting), kNoErr);
     EXPECT_EQ(RunStageOf(header, header->entry.callee, kStagePanelNotice), uintptr_t(kRunIsReset));
@@ -131,7 +131,7 @@ TEST(KQNormalCRoutine, GoesOnWhenNobodyCanBeTold)
     events.err = kMemErr;
     TestKQ unit;
     DSHeader* const header = unit.MakeReady();
-    header->callState[0] = 2;
+    header->callPanelFlags = 2;
     EXPECT_EQ(RunStageOf(header, header->entry.callee, kStagePanelNotice), uintptr_t(kRunGoesOn));
 }
 

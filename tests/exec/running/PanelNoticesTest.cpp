@@ -21,9 +21,9 @@ struct Panels : IRemotePanel, IRTProtocol {
         Component<IRTProtocol>::Provide(nullptr);
     }
     bool OpenSubPanel(Gexon*, QElement*, uint32_t flags) override { return Note("client opens " + std::to_string(flags), clientTakes); }
-    bool CloseSubPanel(Gexon*, QElement* element) override { return Note(element ? "client closes" : "client closes late", clientTakes); }
+    bool CloseSubPanel(Gexon*, QElement* clump) override { return Note(clump ? "client closes" : "client closes late", clientTakes); }
     bool SendExecOpenFP(DataSpace*, uint32_t flags, QElement*) override { return Note("host opens " + std::to_string(flags), hostTakes); }
-    bool SendExecCloseFP(DataSpace*, QElement* element) override { return Note(element ? "host closes" : "host closes late", hostTakes); }
+    bool SendExecCloseFP(DataSpace*, QElement* clump) override { return Note(clump ? "host closes" : "host closes late", hostTakes); }
     bool Note(const std::string& what, bool takes) { return asked.push_back(what), takes; }
 
     std::vector<std::string> asked;
@@ -35,18 +35,18 @@ protected:
     // Whether the waiting element goes on at once.
     bool GoesOn(int32_t code, QElementState state, uint32_t call)
     {
-        m_element.state = state;
+        m_clump.state = state;
         const auto word = [](const void* object) { return uint32_t(uintptr_t(object)); };
-        const uint32_t args[8] = {word(m_unit.Unit()), word(&m_element), word(m_header), call, 8};
+        const uint32_t args[8] = {word(m_unit.Unit()), word(&m_clump), word(m_header), call, 8};
         m_panels.asked.clear();
         HandleExecEvent(code, args);
-        return RemESystemRunQ(ESystemOf(&m_element), &m_element);
+        return RemESystemRunQ(ESystemOf(&m_clump), &m_clump);
     }
 
     RunningExec m_exec;
     TestKQ m_unit;
     DSHeader* const m_header = m_unit.MakeReady();
-    QElement& m_element = m_header->entry.callee;
+    QElement& m_clump = m_header->entry.callee;
     Panels m_panels;
 };
 
@@ -73,7 +73,7 @@ TEST_F(PanelNotices, GoToClientsThenToTheHost)
         m_panels.hostTakes = c.hostTakes;
         EXPECT_EQ(GoesOn(c.code, c.state, DSCallCounter(m_header)), c.goesOn);
         EXPECT_EQ(m_panels.asked, c.asked);
-        EXPECT_EQ(m_element.state, kQEBusy);
+        EXPECT_EQ(m_clump.state, kQEBusy);
     }
 }
 
@@ -85,10 +85,10 @@ TEST_F(PanelNotices, OfWhatNoLongerWaitsAreDropped)
     m_unit.isWatched = false;  // the unit is gone
     EXPECT_FALSE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
     m_unit.isWatched = true;
-    m_element.isBeingStopped = 1;  // it ends, and no panel is opened for it
+    m_clump.isBeingStopped = 1;  // it ends, and no panel is opened for it
     EXPECT_TRUE(GoesOn(kPanelOpenEvent, kQESuspendedForPanel, call));
     EXPECT_TRUE(m_panels.asked.empty());
-    m_element.isBeingStopped = 0;
+    m_clump.isBeingStopped = 0;
 }
 
 TEST_F(PanelNotices, CanComeOnceTheCallIsOver)

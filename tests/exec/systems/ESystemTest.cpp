@@ -68,8 +68,8 @@ TEST(ESystems, CanGetMoreThreads)
     EXPECT_EQ(SpecifyNumOfThreadsForExecSystem(system->Contexts()[0], 3), kNoErr);
     EXPECT_EQ(SpecifyNumOfThreadsForExecSystem(system->Contexts()[0], 2), kNoErr);
     ASSERT_EQ(system->Contexts().size(), 3u);
-    for (EContext* context : system->Contexts())
-        EXPECT_NE(context->thread, nullptr);
+    for (EContext* runner : system->Contexts())
+        EXPECT_NE(runner->thread, nullptr);
 }
 
 TEST(ConfigExec, ReadsAndWritesTheSettings)
@@ -108,19 +108,19 @@ TEST(ExtraESystems, ServeThreadsFromOutside)
 {
     RunningExec exec;
     std::thread([] {
-        EContext* context = GetEntryPointEC();
-        ASSERT_NE(context, nullptr);
-        EXPECT_EQ(context->systemClass, kExtraESystemClass);
-        EXPECT_EQ(GetCurrentECTX(), context);
-        EXPECT_EQ(GetEntryPointEC(), context);
+        EContext* runner = GetEntryPointEC();
+        ASSERT_NE(runner, nullptr);
+        EXPECT_EQ(runner->systemClass, kExtraESystemClass);
+        EXPECT_EQ(GetCurrentECTX(), runner);
+        EXPECT_EQ(GetEntryPointEC(), runner);
         ReleaseEntryPointEC(0);  // enough are left
-        EXPECT_EQ(GetCurrentECTX(), context);
+        EXPECT_EQ(GetCurrentECTX(), runner);
 
         QElement running{};
-        context->running = &running;  // a call inside a call
+        runner->running = &running;  // a call inside a call
         ReleaseEntryPointEC(1);
-        EXPECT_EQ(GetCurrentECTX(), context);
-        context->running = nullptr;
+        EXPECT_EQ(GetCurrentECTX(), runner);
+        runner->running = nullptr;
         ReleaseEntryPointEC(1);
         EXPECT_EQ(GetCurrentECTX(), nullptr);
     }).join();
@@ -157,17 +157,17 @@ TEST(ExtraESystems, AreSharedWhenThereAreMoreThreads)
 TEST(ResetAwareness, EndsEverySlice)
 {
     RunningExec exec;
-    EContext* context = GetESystem(kStandardNormalSystem)->Contexts()[0];
-    context->slice = 1;
+    EContext* runner = GetESystem(kStandardNormalSystem)->Contexts()[0];
+    runner->slice = 1;
     ExecBreakOutRoutine();
-    EXPECT_EQ(context->slice, 1);  // nothing waits for its thread
+    EXPECT_EQ(runner->slice, 1);  // nothing waits for its thread
     EXPECT_EQ(TurnOnResetAware(), 0);
-    EXPECT_EQ(context->slice, 0);
-    EXPECT_EQ(context->resetAware, 1);
+    EXPECT_EQ(runner->slice, 0);
+    EXPECT_EQ(runner->resetAware, 1);
     EXPECT_EQ(GetCurrentECTX()->inCode, kInCodeAwareOfReset);
     EXPECT_EQ(TurnOnResetAware(), 1);
     EXPECT_EQ(TurnOffResetAware(), 0);
-    EXPECT_EQ(context->resetAware, 0);
+    EXPECT_EQ(runner->resetAware, 0);
 }
 
 TEST(RealWait, IsForThreadsThatMustNotBeLate)

@@ -16,23 +16,23 @@ struct Elements {
         }
     }
     struct Space {
-        Space() { element.dataSpace = &header; }
+        Space() { clump.dataSpace = &header; }
         DSHeader header{};
-        QElement element{};
+        QElement clump{};
     };
-    QElement* operator[](size_t i) { return &spaces[i]->element; }
-    char NameOf(const QElement* element) const
+    QElement* operator[](size_t i) { return &spaces[i]->clump; }
+    char NameOf(const QElement* clump) const
     {
         for (size_t i = 0; i < spaces.size(); i++)
-            if (element == &spaces[i]->element)
+            if (clump == &spaces[i]->clump)
                 return char('a' + i);
         return '-';
     }
     std::string Drain(ExecQ& queue)
     {
         std::string order;
-        while (QElement* element = DeqUnprotected(&queue))
-            order += NameOf(element);
+        while (QElement* clump = DeqUnprotected(&queue))
+            order += NameOf(clump);
         EXPECT_EQ(queue.count, 0);
         EXPECT_EQ(queue.top, 0);
         return order;
@@ -125,13 +125,13 @@ TEST(ExecQ, KeepsEveryElementInItsPlace)
         };
         for (int32_t step = 0; step < 200 && !testing::Test::HasFailure(); step++) {
             const char name = char('a' + sequence.Below(uint32_t(elements.spaces.size())));
-            QElement* const element = elements[size_t(name - 'a')];
+            QElement* const clump = elements[size_t(name - 'a')];
             const bool waits = model[level(name)].find(name) != std::string::npos;
             const bool filtered = sequence.OneIn(3);
             switch (sequence.Below(5)) {
             case 0:
                 sequence.Note(std::string("remove ") + name);
-                EXPECT_EQ(RemQUnprotected(&queue, element), waits);
+                EXPECT_EQ(RemQUnprotected(&queue, clump), waits);
                 std::erase(model[level(name)], name);
                 break;
             case 1:
@@ -144,7 +144,7 @@ TEST(ExecQ, KeepsEveryElementInItsPlace)
                 sequence.Note(name + std::string(filtered ? " yields to the filter's" : " yields"));
                 const char next = take(priority(name), filtered);
                 const bool runsOn = next == '-' && filtered && queue.count;
-                EXPECT_EQ(elements.NameOf(RequeueAndDeq(&queue, element, filtered ? 7 : 0)), runsOn ? name : next);
+                EXPECT_EQ(elements.NameOf(RequeueAndDeq(&queue, clump, filtered ? 7 : 0)), runsOn ? name : next);
                 if (next != '-')
                     model[level(name)] += name;
                 break;
@@ -153,7 +153,7 @@ TEST(ExecQ, KeepsEveryElementInItsPlace)
                 if (waits)
                     break;
                 sequence.Note(std::string("queue ") + name);
-                EnQUnprotected(&queue, element);
+                EnQUnprotected(&queue, clump);
                 model[level(name)] += name;
             }
             size_t count = 0, top = 0;

@@ -28,7 +28,7 @@ void WaitForValue(volatile int* value)
     WaitUntil([=] { return *value; });
 }
 
-void EnterSubroutineOf(QElement* caller) { caller->context->subroutineCaller = caller; }
+void EnterSubroutineOf(QElement* caller) { caller->runner->subroutineCaller = caller; }
 
 struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile int order[8]; };
 
@@ -36,19 +36,19 @@ struct Data { volatile int steps, ended, last, turns; unsigned handler; volatile
 std::deque<ClumpSpace<Data, 1>>* gMeanwhile;
 void CallOutsideTwice(QElement* caller)
 {
-    EContext* const context = caller->context;
-    const auto isOneIdle = [context] {
-        const std::lock_guard lock(context->system->lock);
-        return context->system->idle != nullptr;
+    EContext* const runner = caller->runner;
+    const auto isOneIdle = [runner] {
+        const std::lock_guard lock(runner->system->lock);
+        return runner->system->idle != nullptr;
     };
-    BeginRunInsideOfClump(context);
+    BeginRunInsideOfClump(runner);
     EnQRunQ(&gMeanwhile->front().clumps[0]);
     WaitUntil([=] { return gMeanwhile->front().data.steps && isOneIdle(); });
-    EndRunInsideOfClump(context);
+    EndRunInsideOfClump(runner);
     EnQRunQ(&gMeanwhile->back().clumps[0]);
-    BeginRunInsideOfClump(context);
+    BeginRunInsideOfClump(runner);
     WaitForValue(&gMeanwhile->back().data.steps);
-    EndRunInsideOfClump(context);
+    EndRunInsideOfClump(runner);
 }
 
 const RTRoutine kRoutines[] = {AsRTRoutine(CondSchedClmp), AsRTRoutine(OnOccurrenceWithTimeoutForExec), AsRTRoutine(WaitForValue),
@@ -101,7 +101,7 @@ TEST_F(Scheduler, ResumesAClumpWhereItAskedToBe)
     WaitUntil([&] { return space.data.ended; });
     EXPECT_EQ(space.data.steps, 3);
     WaitForDataSpaceIdle(&space.header);
-    EXPECT_EQ(space.clumps[0].context->index, kStandardNormalSystem);
+    EXPECT_EQ(space.clumps[0].runner->index, kStandardNormalSystem);
 }
 
 TEST_F(OneThread, RunsWhatAClumpMadeReadyAfterIt)
@@ -133,17 +133,17 @@ TEST_F(Scheduler, AClumpStartsWithItsLastInput)
     DebugLines lines;
     for (const auto& c : cases) {
         PrEQ system;
-        EContext context;
-        context.system = &system;
-        context.slice = c.slice;
+        EContext runner;
+        runner.system = &system;
+        runner.slice = c.slice;
         ClumpSpace<Data, 2> space;
         space.header.entry.system = &system;
-        space.clumps[0].context = &context;
+        space.clumps[0].runner = &runner;
         space.clumps[1].shortCount = c.count;
         EXPECT_EQ(CondSchedClmp(&space.clumps[1], -1, c.enqueue, 1, &space.clumps[0]), c.result);
         EXPECT_EQ(space.clumps[1].shortCount, c.left);
         EXPECT_EQ(DeqUnprotected(&system.queue) != nullptr, c.queued);
-        EXPECT_EQ(context.running, c.result == kClumpNotMine ? nullptr : &space.clumps[1]);
+        EXPECT_EQ(runner.running, c.result == kClumpNotMine ? nullptr : &space.clumps[1]);
     }
     EXPECT_EQ(lines.Take(), (std::vector{DebugLine{kDWarn, "zero shortCount!! in CondSchedClmp()"}}));
 }
@@ -239,12 +239,12 @@ TEST_F(Scheduler, AnOccurrenceResumesTheClumpThatWaitsForIt)
 {
     ClumpSpace<Data, 1> busy[2], waiting;
     for (int32_t round = 0; round < 2; round++) {
-        QElement* element = &waiting.clumps[0];
-        element->resumePoint = Code("WaitForOccurrence");
+        QElement* clump = &waiting.clumps[0];
+        clump->resumePoint = Code("WaitForOccurrence");
         const uint32_t occurrence = AllocOccur();
-        waiting.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, element);
-        EnQRunQ(element);
-        WaitUntil([&] { return element->resumePoint == Code("Note"); });
+        waiting.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, clump);
+        EnQRunQ(clump);
+        WaitUntil([&] { return clump->resumePoint == Code("Note"); });
         (void)Occur(occurrence);
         WaitUntil([&] { return ExecBreakOutRoutine(), waiting.data.steps > round; });
         WaitForDataSpaceIdle(&waiting.header);
@@ -311,12 +311,12 @@ TEST_F(OneThread, HearsOfOccurrencesThoughItsNumberWasThatOfAnotherThread)
     EngineThread([&] { former = GetEntryPointEC()->index; }).Join();
     ASSERT_EQ(StartESystemThreads(kOther), kNoErr);
     ClumpSpace<Data, 1> space(kOther);
-    QElement* element = &space.clumps[0];
-    element->resumePoint = Code("WaitForOccurrence");
+    QElement* clump = &space.clumps[0];
+    clump->resumePoint = Code("WaitForOccurrence");
     const uint32_t occurrence = AllocOccur();
-    space.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, element);
-    EnQRunQ(element);
-    WaitUntil([&] { return element->resumePoint == Code("Note"); });
+    space.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, clump);
+    EnQRunQ(clump);
+    WaitUntil([&] { return clump->resumePoint == Code("Note"); });
     WaitUntil([] {
         std::lock_guard lock(GetESystem(kOther)->lock);
         return GetESystem(kOther)->idle != nullptr;
@@ -331,26 +331,26 @@ TEST_F(OneThread, HearsOfOccurrencesThoughItsNumberWasThatOfAnotherThread)
 TEST_F(OneThread, HearsOfAnOccurrenceWhileItGoesIdle)
 {
     ClumpSpace<Data, 1> space;
-    QElement* element = &space.clumps[0];
+    QElement* clump = &space.clumps[0];
     const uint32_t occurrence = AllocOccur();
-    space.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, element);
+    space.data.handler = AllocOccurHdlr(occurrence, [](void* waiter) { EnQRunQ(static_cast<QElement*>(waiter)); }, clump);
 
     struct LastMoment : SilentObserver {
-        QElement* element;
+        QElement* clump;
         void* waiting;
         uint32_t occurrence;
         void TurnOffProfiling(EContext*) override
         {
-            if (element->resumePoint == waiting)
+            if (clump->resumePoint == waiting)
                 (void)Occur(std::exchange(occurrence, 0));
         }
     } observer;
-    observer.element = element;
+    observer.clump = clump;
     observer.waiting = Code("Note");
     observer.occurrence = occurrence;
     ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&observer), kNoErr);
-    element->resumePoint = Code("WaitForOccurrence");
-    EnQRunQ(element);
+    clump->resumePoint = Code("WaitForOccurrence");
+    EnQRunQ(clump);
     WaitUntil([&] { return space.data.steps; });
     Stop();
 }
@@ -367,13 +367,13 @@ TEST_F(Scheduler, TheStartUpThreadRunsItsSystemBetweenEvents)
     EXPECT_EQ(space.data.steps, 3);
 
     // From inside a clump's call only the surroundings get their turn, not that clump.
-    EContext* context = GetCurrentECTX();
-    context->running = context->nested = &space.clumps[0];
+    EContext* runner = GetCurrentECTX();
+    runner->running = runner->nested = &space.clumps[0];
     EnQRunQ(&other.clumps[0]);
     EXPECT_EQ(WBackground(0), 0);
     EXPECT_EQ(other.data.steps, 3);
-    EXPECT_EQ(context->running, &space.clumps[0]);
-    context->running = context->nested = nullptr;
+    EXPECT_EQ(runner->running, &space.clumps[0]);
+    runner->running = runner->nested = nullptr;
 
     EnQRunQ(&other.clumps[0]);
     SetInExec(1);
@@ -392,7 +392,7 @@ TEST_F(Scheduler, ExtraSystemsRunClumpsAndEnd)
     SetAll(space, "Endless");
     EnqPrRunQ(index, &space.clumps[0]);
     WaitUntil([&] { return space.data.steps; });
-    EXPECT_EQ(space.clumps[0].context->index, index);
+    EXPECT_EQ(space.clumps[0].runner->index, index);
     EXPECT_EQ(StopExtraESystem(index), 0);
     EXPECT_EQ(StopExtraESystem(index), 1);
     EXPECT_EQ(StopExtraESystem(5), 1);

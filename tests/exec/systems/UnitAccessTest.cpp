@@ -41,8 +41,8 @@ TEST_F(UnitAccessRights, AWaitCanBeCancelled)
 
 TEST_F(UnitAccessRights, NobodyGetsWhatIsNotAvailable)
 {
-    for (QElement* element : {&a, &b, &c})
-        (void)UnitAccess(record, element, kUnitAccessAcquire);
+    for (QElement* clump : {&a, &b, &c})
+        (void)UnitAccess(record, clump, kUnitAccessAcquire);
     SetUnitAccessAvailable(record, false);
     EXPECT_EQ(NextReady(), &b);
     EXPECT_EQ(NextReady(), &c);

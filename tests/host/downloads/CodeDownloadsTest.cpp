@@ -4,7 +4,7 @@
 #include "external/Installed.h"
 #include "files/paths/PathFlatten.h"
 #include "files/resources/ResFile.h"
-#include "linker/external/CINLinkObj.h"
+#include "links/external/CINLinkObj.h"
 #include <fstream>
 
 namespace {

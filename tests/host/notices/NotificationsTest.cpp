@@ -105,16 +105,16 @@ class PanelCatchesUp : public PanelRequests {
 protected:
     PanelCatchesUp()
     {
-        m_context.system = &m_system;
-        Element().context = &m_context;
+        m_runner.system = &m_system;
+        Element().runner = &m_runner;
     }
-    ~PanelCatchesUp() override { Element().context = nullptr; }
+    ~PanelCatchesUp() override { Element().runner = nullptr; }
     bool GoesOn() { return RemESystemRunQ(&m_system, &Element()); }
     void Synchronize() { EXPECT_EQ(m_interface->RJQUQSynchronize(Space(), kQEGo), kNoErr); }
 
     IRTProtocol* const m_interface = GetRTProtocolInterface();  // made at its first use, which needs memory
     PrEQ m_system;
-    EContext m_context;
+    EContext m_runner;
 };
 
 TEST_F(PanelCatchesUp, OnlyAtHostsThatKnowTheUnit)

@@ -121,7 +121,7 @@ TEST_F(Updates, RestForAMomentUnlessAClumpWaits)
     EXPECT_EQ(Operate<int32_t>(kSum), 2);
 
     ReadyElements ready;
-    Header()->entry.callee.context = &ready.context;
+    Header()->entry.callee.runner = &ready.runner;
     Write(3);
     EXPECT_EQ(Synchronize(), kNoErr);
     EXPECT_EQ(ready.NextReady(), nullptr);
@@ -220,7 +220,7 @@ TEST_F(Updates, ReachClientsThatComeWhileADebuggerWatches)
 TEST_F(Updates, LetClumpsGoWhenNobodyWillWorkThemOff)
 {
     ReadyElements ready;
-    Header()->entry.callee.context = &ready.context;
+    Header()->entry.callee.runner = &ready.runner;
     m_loop.refuses = true;
     Write(5);
     EXPECT_EQ(Synchronize(), kNoErr);

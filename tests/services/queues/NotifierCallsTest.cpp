@@ -7,7 +7,7 @@
 namespace {
 
 struct NotifierNode : Waiter {
-    explicit NotifierNode(QElement* element) : Waiter(element, NotifierTimeout, nullptr, 1) {}
+    explicit NotifierNode(QElement* clump) : Waiter(clump, NotifierTimeout, nullptr, 1) {}
     int32_t value = 0;
     uint32_t seen = 0;
 };

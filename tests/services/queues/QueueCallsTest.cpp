@@ -14,7 +14,7 @@ struct : IExecKQ {
 } gUnits;
 
 struct Node : Waiter {
-    Node(QElement* element, MgErr (*timedOut)(RelaunchData*)) : Waiter(element, timedOut) {}
+    Node(QElement* clump, MgErr (*timedOut)(RelaunchData*)) : Waiter(clump, timedOut) {}
     int32_t value = 0;
 };
 

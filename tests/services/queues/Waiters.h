@@ -24,9 +24,9 @@ struct Text {
 
 // A node that waits, with its clump.
 struct Waiter {
-    Waiter(QElement* element, MgErr (*timedOut)(RelaunchData*), void* destination = nullptr, int32_t preview = 0) : clump(element)
+    Waiter(QElement* clump, MgErr (*timedOut)(RelaunchData*), void* destination = nullptr, int32_t preview = 0) : clump(clump)
     {
-        InitRelaunchData(&record, element, 0, preview, timedOut, destination, 0, 0);
+        InitRelaunchData(&record, clump, 0, preview, timedOut, destination, 0, 0);
     }
     ~Waiter() { UninitRelaunchData(&record); }
     Waiter(const Waiter&) = delete;

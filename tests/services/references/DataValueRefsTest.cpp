@@ -39,10 +39,10 @@ protected:
         EXPECT_EQ(m_map.AddEntry(TypeMapEntry(GetiL(), 0), &m_number), kNoErr);
         EXPECT_EQ(m_map.AddEntry(TypeMapEntry(GetStringTD(), 0), &m_text), kNoErr);
         m_header.typeMap = &m_map;
-        m_context.system = &m_system;
-        for (QElement& element : m_clumps) {
-            element.dataSpace = &m_header;
-            element.context = &m_context;
+        m_runner.system = &m_system;
+        for (QElement& clump : m_clumps) {
+            clump.dataSpace = &m_header;
+            clump.runner = &m_runner;
         }
     }
     ~DataValueRefs() override { GetVarStorage()->UninitVarStorage(nullptr); }
@@ -78,7 +78,7 @@ protected:
     uint32_t m_number = 0, m_text = 0;
     DSHeader m_header{};
     PrEQ m_system;
-    EContext m_context;
+    EContext m_runner;
     QElement m_clumps[3]{};
     DebugLines m_lines;
 };

@@ -2,7 +2,7 @@
 #include "core/Guarded.h"
 #include "exec/dataspace/DSHeader.h"
 #include "external/Installed.h"
-#include "linker/dataspace/UnitsWithData.h"
+#include "links/dataspace/UnitsWithData.h"
 #include "services/errors/ErrorClusters.h"
 #include "services/scripts/ScriptServer.h"
 #include "support/FailingMemory.h"

@@ -1,6 +1,6 @@
 // An object from outside that has an array, or says that it holds something else.
 #pragma once
-#include "data/interfaces/JQDataInterface.h"
+#include "types/kinds/containers/JQDataInterfaceBase.h"
 
 struct ArrayObject : IUnknown, JQDataInterfaceBase {
     explicit ArrayObject(UHandle array = nullptr, bool hasArray = true) : array(array), hasArray(hasArray) {}

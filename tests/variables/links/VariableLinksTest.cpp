@@ -1,8 +1,8 @@
 // What files say about shared variables, and how the linker binds units and data spaces to them.
 #include "core/signals/Occurrence.h"
 #include "core/IUnknown.h"
-#include "linker/dataspace/UnitsWithData.h"
-#include "linker/items/LinkBlock.h"
+#include "links/dataspace/UnitsWithData.h"
+#include "links/items/LinkBlock.h"
 #include "support/FailingMemory.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"

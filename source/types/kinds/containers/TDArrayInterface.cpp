@@ -1,8 +1,8 @@
 #include "types/kinds/containers/TDArrayInterface.h"
 #include "core/DebugStream.h"
-#include "data/arrays/OwnedArray.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "types/kinds/containers/OwnedArray.h"
 #include "types/kinds/containers/TDArray.h"
 
 void TDArrayInterfaceImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayInterface, TDWArrayInterface>(this, visitor); }

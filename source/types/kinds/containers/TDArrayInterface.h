@@ -1,8 +1,8 @@
 // Arrays behind an object, as external code and the data objects of compiled code hold them. A datum is a reference to the
 // object, or null; the object owns the array, whose type is that of an ordinary one with the same elements.
 #pragma once
-#include "data/interfaces/JQDataInterface.h"
 #include "types/core/descriptors/TDTypeFactory.h"
+#include "types/kinds/containers/JQDataInterfaceBase.h"
 #include "types/kinds/containers/TDArrayBase.h"
 
 // Makes the object for an array, which it takes over. Whoever has such objects sets it at the start; null: nobody.

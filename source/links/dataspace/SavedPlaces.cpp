@@ -1,0 +1,102 @@
+#include "links/dataspace/SavedPlaces.h"
+#include "exec/dataspace/DSTables.h"
+#include "links/dataspace/DSToDSLinkRef.h"
+#include "links/external/DSToExtFuncLinkRef.h"
+#include "links/units/DSLinkObj.h"
+#include <algorithm>
+
+namespace {
+
+struct Part : DSRange {
+    int32_t offset;    // of its place
+    bool isWritten;
+};
+
+class PlacesOf {
+public:
+    explicit PlacesOf(DataSpace* dataSpace) : m_dataSpace(dataSpace) {}
+
+    // Until one passes the test.
+    template <class Test> bool AnyPart(QuadChar kind, const GenericList<int32_t>& offsets, Test test) const
+    {
+        return std::ranges::any_of(offsets, [&](int32_t offset) { return AnyPartAt(kind, offset, test); });
+    }
+    bool IsSound(const Part& part) const
+    {
+        const int32_t size = part.end - part.begin;
+        return part.begin % 4 == 0 && (part.isWritten ? IsPlainBlockAt(m_dataSpace, part.begin, size) : DSOffsetInBounds(m_dataSpace, part.begin, size));
+    }
+
+private:
+    template <class Test> bool AnyPartAt(QuadChar kind, int32_t offset, Test test) const
+    {
+        const auto passes = [&](int32_t begin, int64_t size, bool isWritten) {
+            return test(Part{{begin, int32_t(std::min<int64_t>(begin + size, INT32_MAX))}, offset, isWritten});
+        };
+        if (kind != DSToExtFuncLinkRef::kType)
+            return passes(offset, kind == DSToDSLinkRef::kType ? 8 : sizeof(void*), true);
+        using Place = DSToExtFuncLinkRef::Place;  // it only says where the record lies
+        const int32_t record = DSOffsetInBounds(m_dataSpace, offset, sizeof(Place)) ? DSDatum<Place>(m_dataSpace->Header(), offset)->record : 0;
+        return passes(offset, sizeof(Place), false) || (record && passes(record, sizeof(DSToExtFuncLinkRef::Record), true));
+    }
+
+    DataSpace* const m_dataSpace;
+};
+
+// In their order, so that there may be thousands.
+class OwnParts {
+public:
+    OwnParts(const PlacesOf& places, QuadChar kind, const GenericList<int32_t>& offsets)
+    {
+        (void)places.AnyPart(kind, offsets, [&](const Part& part) { return m_parts.push_back(part), false; });
+        const auto asNumbers = [](const Part& part) { return std::pair(part.begin, part.end); };
+        std::ranges::sort(m_parts, {}, asNumbers);
+        const auto twice = std::ranges::unique(m_parts, {}, [](const Part& part) { return std::tuple(part.begin, part.end, part.offset); });
+        m_parts.erase(twice.begin(), twice.end());
+    }
+    const std::vector<Part>& All() const { return m_parts; }
+    bool OverlapEachOther() const
+    {
+        return std::ranges::adjacent_find(m_parts, [](const Part& a, const Part& b) { return a.Overlaps(b); }) != m_parts.end();
+    }
+    const Part* At(const DSRange& range) const  // the first one that lies there; null: none
+    {
+        const auto found = std::ranges::partition_point(m_parts, [&](const Part& part) { return part.end <= range.begin; });
+        return found != m_parts.end() && found->Overlaps(range) ? &*found : nullptr;
+    }
+
+private:
+    std::vector<Part> m_parts;
+};
+
+}  // namespace
+
+static bool LieOverOthers(const OwnParts& own, QuadChar kind, const QualifiedName& refee, const PlacesOf& places, LinkObj* refer)
+{
+    return std::ranges::any_of(refer->GetRefs(), [&](LinkRef* ref) {
+        const bool hasSameRefee = ref->GetType() == kind && ref->Identity().GetName().Equals(refee);
+        return places.AnyPart(ref->GetType(), static_cast<DataSpaceLinkRef*>(ref)->GetOffsets(), [&](const Part& other) {
+            const Part* const part = own.At(other);
+            return part && !(hasSameRefee && part->offset == other.offset);
+        });
+    });
+}
+
+// Compiled code has one record there for each call.
+static bool SuitsCalls(const OwnParts& own, QuadChar kind, const DSRange& calls)
+{
+    return std::ranges::all_of(own.All(), [&](const Part& part) {
+        return !part.Overlaps(calls) || (kind == DSToDSLinkRef::kType && (part.begin - calls.begin) % 8 == 0);
+    });
+}
+
+MgErr CheckPlaces(QuadChar kind, const QualifiedName& refee, const GenericList<int32_t>& offsets, LinkObj* refer)
+{
+    DataSpace* const dataSpace = static_cast<DSLinkObj*>(refer)->GetDS();
+    const PlacesOf places(dataSpace);
+    const OwnParts own(places, kind, offsets);
+    const bool areSound = std::ranges::all_of(own.All(), [&](const Part& part) { return places.IsSound(part); }) && !own.OverlapEachOther() &&
+                          SuitsCalls(own, kind, RangeOfCalls(dataSpace->Header())) &&
+                          std::ranges::none_of(RangesOfEngine(dataSpace->Header()), [&](const DSRange& range) { return own.At(range); });
+    return areSound && !LieOverOthers(own, kind, refee, places, refer) ? kNoErr : kCorruptErr;
+}

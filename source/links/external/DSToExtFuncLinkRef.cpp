@@ -1,0 +1,100 @@
+#include "links/external/DSToExtFuncLinkRef.h"
+#include "core/DebugStream.h"
+#include "core/memory/MemoryManager.h"
+#include "exec/dataspace/DataSpace.h"
+#include "files/paths/PathFunctions.h"
+#include "links/units/DSLinkObj.h"
+#include "links/units/KQToKQBaseLinkRef.h"
+#include <algorithm>
+
+DSToExtFuncLinkRef::DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)
+    : LinkRefKindTo(refee, refer, offsets)
+{
+    for (int32_t offset : offsets)
+        ClearRecord(refer->GetDS(), offset);
+}
+
+int32_t DSToExtFuncLinkRef::InsertOffset(int32_t offset)
+{
+    if (m_offsets.Find(offset) < 0)
+        ClearRecord(m_refer->GetDS(), offset);
+    return DataSpaceLinkRef::InsertOffset(offset);
+}
+
+// What was saved there means nothing, least of all the address of a path.
+void DSToExtFuncLinkRef::ClearRecord(DataSpace* dataSpace, int32_t offset)
+{
+    if (Record* const record = RecordAt(dataSpace, offset, nullptr))
+        *record = {};
+}
+
+MgErr DSToExtFuncLinkRef::LoadRefeeInternal(LoadState* load)
+{
+    MgErr err = kNoErr;
+    (void)ExtFuncLinkObj_Load(&err, Identity(), load);  // it binds this reference
+    return err;
+}
+
+// Where the record lies is said by the unit's file.
+DSToExtFuncLinkRef::Record* DSToExtFuncLinkRef::RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const
+{
+    if (!MayWrite(dataSpace, offset, sizeof(Place), refee))
+        return nullptr;
+    const int32_t place = DSDatum<Place>(dataSpace->Header(), offset)->record;
+    if (IsPlainBlockAt(dataSpace, place, sizeof(Record)))
+        return DSDatum<Record>(dataSpace->Header(), place);
+    if (refee)
+        DBG_REPORT(kDWarn, "patching2 " << GetType() << " at bad offset(" << DbgFmtPStr(m_refer->Name()) << "," << DbgFmtHex(place)
+                                        << ") with DS(" << DbgFmtPStr(refee->Name()) << ")");
+    return nullptr;
+}
+
+// What lies there comes from the unit's file, too.
+static void* FindNamed(const ExtFuncLinkObj& function, const PStr* name)
+{
+    const uint32_t size = name && !DSCheckHandle(name) ? DSGetHandleSize(name) : 0;
+    const uint8_t* const text = size ? *name : nullptr;
+    return text && text[0] && text[0] < size ? function.Find(std::string(text + 1, text + 1 + text[0])) : nullptr;
+}
+
+static bool NeedsLibraries(const Gexon* unit) { return unit && !IgnoresMissingLibraries(unit->GetContext()); }
+
+static void MarkUnresolved(Gexon* unit)
+{
+    if (NeedsLibraries(unit) && !unit->IsBad())
+        MarkKQLinkChanged(unit);
+}
+
+// A library may be there without the function.
+bool DSToExtFuncLinkRef::PatchStatusBad() const
+{
+    const auto* const function = static_cast<const ExtFuncLinkObj*>(m_refee);
+    return function ? !function->Address() && NeedsLibraries(m_refer->GetDS()->Header()->unit) : LinkRefKindTo::PatchStatusBad();
+}
+
+MgErr DSToExtFuncLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
+{
+    m_refee = refee;
+    Record* const record = RecordAt(dataSpace, offset, refee);
+    if (!record)
+        return kNoErr;
+    const auto& function = *static_cast<ExtFuncLinkObj*>(refee);
+    if (!function.Address()) {
+        std::fill_n(reinterpret_cast<uint32_t*>(record), 6, 0);  // nobody may call into a library that is gone
+        MarkUnresolved(dataSpace->Header()->unit);
+        return kNoErr;
+    }
+    FDestroyPath(&record->path);
+    *record = {};
+    record->function = function.Address();
+    const Place* const place = DSDatum<Place>(dataSpace->Header(), offset);
+    std::transform(std::begin(place->names), std::end(place->names), record->callbacks, [&](const PStr* name) { return FindNamed(function, name); });
+    return kNoErr;
+}
+
+MgErr DSToExtFuncLinkRef::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
+{
+    if (Record* const record = m_refee ? RecordAt(dataSpace, offset, m_refee) : nullptr)
+        std::fill_n(reinterpret_cast<uint32_t*>(record), 6, 0);
+    return kNoErr;
+}

@@ -1,0 +1,76 @@
+// References from units to what lies inside of libraries and other containers, and the records of them in files.
+#pragma once
+#include "hyx/Guid.h"
+#include "linker/graph/LinkKinds.h"
+#include "linker/graph/LinkTable.h"
+#include "linker/graph/RealLinkObj.h"
+#include "linker/saved/LinkRefKinds.h"
+#include "links/units/KQToKQBaseLinkRef.h"
+
+// The unit's code knows the item by a name of its own, the linkage name.
+class KQToXLinkRefShim : public KQToXLinkRef {
+public:
+    const std::string& GetLinkageName() const { return m_linkageName; }
+    MgErr RefeeChanged() override;  // the unit may not fit any more
+
+protected:
+    KQToXLinkRefShim(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName) : KQToXLinkRef(refee, refer), m_linkageName(linkageName) {}
+
+private:
+    const std::string m_linkageName;
+};
+
+class ContainerItemLinkObj : public LinkKind<RealLinkObj, MakeQuadChar("CILO")> {
+protected:
+    explicit ContainerItemLinkObj(const LinkIdentity& identity) : LinkKind(identity, 1) {}
+};
+
+// To an item that makes the unit bad when it is. Each kind loads its own items.
+class KQToContainerItemLinkRef : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQCI"), ContainerItemLinkObj::kType> {
+public:
+    const std::string& GetLinkageName() const { return m_linkageName; }
+    const fq::hyx::Guid& GetGuid() const { return m_guid; }
+    Gexon* GetReferKQ() const { return GetKQFromLinkObj(m_refer); }
+
+protected:
+    KQToContainerItemLinkRef(const LinkIdentity& refee, LinkObj* refer, const std::string& linkageName, const fq::hyx::Guid& guid)
+        : LinkRefBetween(refee, refer), m_linkageName(linkageName), m_guid(guid)
+    {
+    }
+
+    void SetGuid(const fq::hyx::Guid& guid) { m_guid = guid; }
+
+private:
+    const std::string m_linkageName;
+    fq::hyx::Guid m_guid;
+};
+
+// 38 characters with their braces. 121: anything else.
+[[nodiscard]] MgErr ReadBracedGuid(JQDataReader* reader, fq::hyx::Guid* guid);
+
+class BaseToCItemSaveInfo : public BasicLinkSaveInfo {
+public:
+    using BasicLinkSaveInfo::BasicLinkSaveInfo;
+    [[nodiscard]] MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer) override;
+
+    std::string text, secondText;
+    fq::hyx::Guid guid;
+};
+
+// Only editors need what these records say: they are read and forgotten.
+std::span<const LinkRefKind> DroppedLinkRefKinds();
+
+template <class Info, QuadChar kind> MgErr ReadAndDrop(JQDataReader* reader, LinkObj* refer, LoadState*)
+{
+    return Info(kind).UnFlatten(reader, refer->Identity());
+}
+
+// That of the refer to this refee under that linkage name; null: none.
+template <class Ref> Ref* FindItemLinkRef(LinkObj* refer, const LinkIdentity& refee, const std::string& linkageName)
+{
+    return static_cast<Ref*>(FindRefTo(refer->GetRefs(), refee, [&](const LinkRef* ref) {
+        return ref->InheritsFrom(Ref::kType) && static_cast<const Ref*>(ref)->GetLinkageName() == linkageName;
+    }));
+}
+
+bool IsLenientUnit(const LinkObj* refer);  // compiled without regard to files and items

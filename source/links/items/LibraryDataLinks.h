@@ -1,0 +1,40 @@
+// Pieces of data that libraries carry, each a variant with a name. A unit that uses one is marked when it has another value.
+#pragma once
+#include "links/items/ItemValueLinkRef.h"
+#include "types/core/variants/JqVariant.h"
+
+// A variant that is copied with its contents. Copies throw JQExcept without memory.
+class VariantValue {
+public:
+    VariantValue() = default;  // the empty variant
+    explicit VariantValue(const JqVariant* source);
+    explicit VariantValue(std::unique_ptr<JqVariant> variant) : m_variant(std::move(variant)) {}
+    VariantValue(const VariantValue& other) : VariantValue(other.Get()) {}
+    VariantValue(VariantValue&&) = default;
+    VariantValue& operator=(VariantValue other)
+    {
+        m_variant.swap(other.m_variant);
+        return *this;
+    }
+    const JqVariant* Get() const { return m_variant.get(); }
+    bool operator==(const VariantValue& other) const;
+
+private:
+    std::unique_ptr<JqVariant> m_variant;
+};
+
+using LibraryDataLinkRefInfo = ItemValueInfo<VariantValue>;
+
+class KQToLibraryDataLinkRef final : public ItemValueLinkRef<VariantValue, MakeQuadChar("V2LD"), kLibraryDataLinkObjType> {
+public:
+    using ItemValueLinkRef::ItemValueLinkRef;
+    LinkIdentity GetRealLinkObjIdentity() const override;  // of the library that holds the item
+    bool IsDependencyForDownload() const override { return true; }
+    MgErr RefeeChanged() override;
+
+protected:
+    VariantValue ValueOf(const LinkObj* item) const override;
+    MgErr LoadItem(LoadState* load) override;
+};
+
+std::span<const LinkRefKind> LibraryDataLinkRefKinds();

@@ -1,0 +1,28 @@
+// Calls for which the unit's code has a name of its own.
+#pragma once
+#include "links/items/ItemLinkRef.h"
+#include "links/units/KQToKQLinkRef.h"
+
+class KQToKQNamedLinkRef final : public KQToKQLinkRef {
+public:
+    static constexpr QuadChar kType = MakeQuadChar("VTVN");
+
+    KQToKQNamedLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, const std::string& linkageName)
+        : KQToKQLinkRef(refee, refer, kType, type, info, false, gNullJQGuid), m_linkageName(linkageName)
+    {
+    }
+    const std::string& GetLinkageName() const { return m_linkageName; }
+    const JQGuidType& GetGuid() const { return m_guid; }
+    void SetGuid(const JQGuidType& guid) { m_guid = guid; }  // as it was saved
+
+    bool IsDependencyForDownload() const override;
+
+protected:
+    MgErr PatchCore(LinkObj* newRefee) override;
+
+private:
+    const std::string m_linkageName;
+    JQGuidType m_guid = gNullJQGuid;
+};
+
+std::span<const LinkRefKind> NamedLinkRefKinds();

@@ -1,0 +1,26 @@
+// Symbols of conditional compilation: a unit remembers which it was compiled for. Nobody defines any here, so each is empty.
+#pragma once
+#include "links/items/ItemValueLinkRef.h"
+
+class CCSymbolLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("CCLO")> {
+public:
+    CCSymbolLinkObj(const LinkIdentity& identity, const std::string& value) : LinkKind(identity), m_value(value) {}
+    const std::string& Value() const { return m_value; }
+
+private:
+    const std::string m_value;
+};
+
+using CCSymbolLinkRefInfo = ItemValueInfo<std::string>;
+
+class KQToCCSymbolLinkRef final : public ItemValueLinkRef<std::string, MakeQuadChar("V2CC"), CCSymbolLinkObj::kType> {
+public:
+    using ItemValueLinkRef::ItemValueLinkRef;
+    MgErr RefeeChanged() override { return kNoErr; }  // the code is compiled, and stays as it is
+
+protected:
+    std::string ValueOf(const LinkObj* symbol) const override { return static_cast<const CCSymbolLinkObj*>(symbol)->Value(); }
+    MgErr LoadItem(LoadState* load) override;
+};
+
+std::span<const LinkRefKind> SymbolLinkRefKinds();

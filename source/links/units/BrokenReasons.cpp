@@ -1,0 +1,128 @@
+#include "links/units/BrokenReasons.h"
+#include "core/DebugStream.h"
+#include "core/JQExcept.h"
+#include "files/resources/ResourceManager.h"
+#include "linker/graph/LinkTable.h"
+#include "links/external/DSToExtFuncLinkRef.h"
+#include "links/units/DSLinkObj.h"
+#include "links/units/KQToKQLinkRef.h"
+#include "text/strings/StringUtils.h"
+#include <algorithm>
+#include <set>
+
+namespace {
+
+class Reasons {
+public:
+    explicit Reasons(std::vector<std::string>* texts) : m_texts(texts) {}
+    MgErr AddAll(Gexon* unit);
+
+private:
+    MgErr AddFor(Gexon* unit);
+    bool AddForRefs(Gexon* unit, LinkObj* object, MgErr* err);  // true: there was a reason
+    void Add(const std::string& text)
+    {
+        m_found = true;
+        if (std::find(m_texts->begin(), m_texts->end(), text) == m_texts->end())
+            m_texts->push_back(text);
+    }
+
+    std::vector<std::string>* m_texts;
+    std::set<Gexon*> m_seen;  // units may call each other
+    bool m_found = false;
+};
+
+// An entry of the resource file's list, and the text without that file. They take the unit's name, and first what is missing, or
+// the unit's flags.
+struct Reason {
+    int32_t entry;
+    const char* otherwise;
+};
+constexpr Reason kHasToBeCompiled{1, "%p doesn't fit what it uses, or has errors of its own: it has to be compiled again"};
+constexpr Reason kCallsRunningUnit{2, "%p calls a unit that runs by itself at present"};
+constexpr Reason kHasOtherFlags{3, "%2$p cannot run (flags %1$08x)"};
+constexpr Reason kMissingUnit{4, "%2$p needs the unit %1$p, which was not found"};
+constexpr Reason kMissingTypedef{5, "%2$p needs the type definition %1$p, which was not found"};
+constexpr Reason kMissingTypedefOfControl{6, kMissingTypedef.otherwise};
+constexpr Reason kMissingFunction{7, "%2$p needs the library function %1$p, which was not found"};
+
+template <class... First> std::string TextOf(const Reason& reason, const Gexon* unit, First... first)
+{
+    constexpr int32_t kReasonTexts = 14200;
+    std::string format, text;
+    if (RGetIndStringToStdString(gRsrcFiles[0], &format, kReasonTexts, reason.entry))
+        format = reason.otherwise;
+    StdPrintf(&text, format.c_str(), first..., unit->m_identity.GetDelimitedNamePStr());
+    return text;
+}
+
+const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
+{
+    switch (ref->GetType()) {
+    case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
+    case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
+    case DSToExtFuncLinkRef::kType: return &kMissingFunction;
+    default: return nullptr;
+    }
+}
+
+std::string ReasonOfFlags(const Gexon* unit)
+{
+    if (unit->m_persistFlags1 & kKQSubKQNotReservable)
+        return TextOf(kCallsRunningUnit, unit);
+    if (unit->m_persistFlags1 & (kKQEditorErrors | kKQBadSubKQLink | kKQCompileBad))
+        return TextOf(kHasToBeCompiled, unit);
+    return TextOf(kHasOtherFlags, unit, unit->m_persistFlags1.GetBits());
+}
+
+bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)
+{
+    bool found = false;
+    for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next()) {
+        const LinkRef* const ref = refs.Current();
+        if (!ref->GetRefee()) {
+            if (const Reason* const reason = ReasonOfMissing(ref, object)) {
+                Add(TextOf(*reason, unit, ref->Identity().GetDelimitedNamePStr()));
+                found = true;
+            }
+        } else if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
+                   other && other->m_execution.GetKQExecState() == kKQBad) {
+            const MgErr itsErr = AddFor(other);
+            *err = *err ? *err : itsErr;
+            found = true;
+        }
+    }
+    return found;
+}
+
+MgErr Reasons::AddFor(Gexon* unit)
+{
+    if (unit->m_execution.GetKQExecState() != kKQBad || !m_seen.insert(unit).second)
+        return kNoErr;
+    LinkObj* const dataSpace = unit->m_execution.dataBlock ? FindDSLinkObjForKQ(unit->m_execution.dataBlock) : nullptr;
+    if (!unit->m_linkObj || !dataSpace) {
+        DBG_REPORT(kDWarnInternal, "Loaded KQ " << unit << " doesn't have a LinkObj?");
+        return kFailureErr;
+    }
+    MgErr err = kNoErr;
+    const bool inUnit = AddForRefs(unit, unit->m_linkObj, &err);
+    const bool inData = AddForRefs(unit, dataSpace, &err);
+    if (!inUnit && !inData)
+        Add(ReasonOfFlags(unit));
+    return err;
+}
+
+MgErr Reasons::AddAll(Gexon* unit)
+{
+    const MgErr err = AddFor(unit);
+    if (!err && !m_found && unit->m_execution.GetKQExecState() == kKQBad)
+        Add(ReasonOfFlags(unit));  // it is bad by a unit that is bad by this one
+    return err;
+}
+
+}  // namespace
+
+MgErr GetKQBrokenReasons(Gexon* unit, std::vector<std::string>* reasons)
+{
+    return CodeOf([=] { return Reasons(reasons).AddAll(unit); });
+}

@@ -1,0 +1,77 @@
+#include "components/IContextProfiler.h"
+#include "components/IEditor.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "links/units/KQToKQLinkRef.h"
+#include "units/KQReservation.h"
+#include "units/testset/TestSet.h"
+
+static bool AddOnce(GenericList<Gexon*>* list, Gexon* unit)
+{
+    if (list->Find(unit) >= 0)
+        return false;
+    OrThrow(list->Insert(unit, kListEnd));
+    return true;
+}
+
+// A unit stands behind all that it calls. The callee comes first again, and then the caller.
+static void MoveBehindCallee(Gexon* caller, Gexon* callee)
+{
+    if (!RemoveKQFromTestSet(caller))
+        return;
+    if (RemoveKQFromTestSet(callee))
+        AddKQToTestSet(callee);
+    AddKQToTestSet(caller);
+}
+
+void LinkCallerToCallee(Gexon* caller, Gexon* callee)
+{
+    const bool isNew = AddOnce(&caller->m_callees, callee) | AddOnce(&callee->m_callers, caller);
+    if (isNew) {
+        Component<IEditor>::Get().PostBuildKQHierEvt();
+        Component<IContextProfiler>::Get().ProfLinkUpdate(caller, callee);
+    }
+    MoveBehindCallee(caller, callee);
+    if (!(caller->m_persistFlags1 & kKQSubKQNotReservable) && !callee->MayPatchNow())
+        MarkKQPersistFlags(caller, kKQSubKQNotReservable);
+}
+
+static bool IsOtherCall(const LinkRef* ref, const KQToKQLinkRef* than)
+{
+    return ref != than && !ref->InheritsFrom(KQToStaticKQLinkRef::kType);
+}
+
+RemainingCalls CallsBeside(const KQToKQLinkRef* ref, const LinkObj* callee)
+{
+    const auto hasSiblings = [](QuadChar kind) { return kind == kCallRef || kind == kProgramReturnRef || kind == kPolyRef; };
+    RemainingCalls remaining{};
+    for (LinkRefIterator it(ref->GetRefer()->GetRefs(), KQToKQBaseLinkRef::kType); it.More(); it.Next()) {
+        const LinkRef* const other = it.Current();
+        if (!IsOtherCall(other, ref))
+            continue;
+        remaining.fromCaller |= other->GetRefee() == callee;
+        remaining.ofOtherKind |= hasSiblings(ref->GetType()) && hasSiblings(other->GetType()) && other->GetType() != ref->GetType() &&
+                                 other->Identity() == ref->Identity();
+    }
+    return remaining;
+}
+
+void ReconsiderAfterUnlink(Gexon* caller, Gexon* callee)
+{
+    const LinkObj* const object = caller->m_linkObj;
+    if (caller->m_persistFlags1 & kKQSubKQNotReservable && object && !object->HasFlags(kObjBeingRemoved) &&
+        !(caller->m_flags3 & kKQLeaving) && !callee->MayPatchNow())
+        UpdateKQReservation(caller);
+}
+
+void UnlinkCallerFromCallee(Gexon* callee, Gexon* caller, RemainingCalls remaining)
+{
+    if (!remaining.ofOtherKind && !remaining.fromCaller) {
+        const bool wasLinked = caller->RemoveCallee(callee) | callee->RemoveCaller(caller);
+        if (wasLinked) {
+            Component<IEditor>::Get().PostBuildKQHierEvt();
+            Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, callee);
+        }
+        ReconsiderAfterUnlink(caller, callee);
+    }
+    callee->m_execution.AdjustPriority();
+}

@@ -1,0 +1,69 @@
+#include "links/units/KQLinkerCallbacks.h"
+#include "components/IUDClass.h"
+#include "linker/graph/LinkTable.h"
+#include "links/units/CallCycles.h"
+#include "links/units/DSLinkObj.h"
+#include "links/units/KQToKQBaseLinkRef.h"
+#include "loading/KQLoad.h"
+
+LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return dataSpace ? FindDSLinkObjForKQ(dataSpace) : nullptr; }
+LinkObj* KQLinkerCallbacks::GetLinkObj(Gexon* unit) { return unit->m_linkObj; }
+Gexon* KQLinkerCallbacks::GetKQForLinkObj(const LinkObj* object) { return GetKQFromLinkObj(object); }
+Gexon* KQLinkerCallbacks::GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object)
+{
+    Gexon* const unit = GetKQFromLinkObj(object);
+    return unit ? unit : Component<IUDClass>::Get().GetDispatchedKQ(object);
+}
+
+GenericList<DataSpace*>* KQLinkerCallbacks::GetMultiPubs(DSLinkObj* object) { return object->GetMultiPubs(); }
+
+MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type)
+{
+    MgErr err = kNoErr;
+    (void)::CreateKQLinkObj(&err, nullptr, unit, type, identity, false);
+    return err;
+}
+
+LinkObj* KQLinkerCallbacks::KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef*)
+{
+    return KQLinkObj__Load(err, identity, type, load);
+}
+
+void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) { MarkKQLinkChanged(unit); }
+
+// -- Who calls whom
+
+bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags, GenericList<Gexon*>*)
+{
+    return ::DetectIllegalRecursiveCycles(caller, callee, flags);
+}
+
+bool KQLinkerCallbacks::IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return ::IsKQStaticlyCalledFromOtherKQ(caller, callee); }
+bool KQLinkerCallbacks::IsKQStaticlyRecursive(Gexon* unit) { return ::IsKQStaticlyCalledFromOtherKQ(unit, unit); }
+
+bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, LinkObj* callee)
+{
+    return ::DetectIllegalRecursiveCycles(caller, callee, kNoTypeProp | kReportOnlySelfError);
+}
+
+bool KQLinkerCallbacks::ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee)
+{
+    return ThisCallCreatesIllegalRecursion(caller, callee->m_linkObj);
+}
+
+// -- What the linker asks of a unit
+
+Gexon* KQLinkerCallbacks::GetOriginalOfClone(Gexon* unit) { return unit->IsClone() ? unit->GetOriginal() : nullptr; }
+bool KQLinkerCallbacks::IsLoadingWithCode(const Gexon* unit) { return unit->m_flags6 & kKQLoading && !unit->IsControlKQ(); }
+bool KQLinkerCallbacks::IsRefusedForRecursion(const Gexon* unit) { return bool(unit->m_flags5 & kKQRefusedForRecursion); }
+
+bool KQLinkerCallbacks::StaysWhenLeaked(const Gexon* unit)
+{
+    constexpr int16_t kNeverCollected = 3;
+    return unit->Kind() == kNeverCollected;
+}
+
+void KQLinkerCallbacks::SetBeingDisposedOf(Gexon* unit, bool isGoing)
+{
+    unit->m_flags6 = isGoing ? unit->m_flags6 | kKQBeingDisposedOf : unit->m_flags6 & ~kKQBeingDisposedOf;
+}

@@ -1,0 +1,195 @@
+#include "links/units/KQToKQLinkRef.h"
+#include "components/IAppServerExec.h"
+#include "components/IEditor.h"
+#include "components/IKQLinkerCallbacks.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "linker/graph/LoadState.h"
+#include "types/core/descriptors/TDCompare.h"
+#include "types/kinds/containers/TDCluster.h"
+
+// -- Inlining
+
+static bool KQShouldBeInlined(Gexon* unit)
+{
+    if (unit->m_persistFlags2 & kKQInlined && !unit->IsClassMember())
+        return true;
+    return (unit->m_persistFlags2 & kKQInlinedIfPossible) == kKQInlinedIfPossible && IsStandardFamily(unit->Kind()) && unit->CanInline(nullptr);
+}
+
+static JQGuidType InlineSignature(const Gexon* unit) { return GetKQSignature(unit, 6); }
+
+bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
+{
+    const bool mayBeInlined = m_kind == kCallRef || m_kind == kInstanceRef;
+    if (!mayBeInlined || !IsStandardFamily(Caller()->Kind()) || Caller()->Kind() == kStatechartKQ)
+        return false;
+    if (m_inlined != KQShouldBeInlined(refee->GetKQ()))
+        return true;
+    const JQGuidType current = InlineSignature(refee->GetKQ());
+    return m_inlined && !GuidEquals(&m_inlineSignature, &gNullJQGuid) && !GuidEquals(&m_inlineSignature, &current);
+}
+
+// -- Calls
+
+KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar kind, bool inlined,
+                                     const JQGuidType& signature)
+{
+    *err = kNoErr;
+    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false)) {
+        auto* const call = static_cast<KQToKQLinkRef*>(found);
+        if (call->m_inlined != inlined)
+            DBG_REPORT(kDWarn, "Cannot have inline & non-inline KQLinkRefs to the same KQ coexisting. From " << refer->Identity() << " to " << refee);
+        return call;
+    }
+    auto* const call = new KQToKQLinkRef(refee, refer, kind, type, {}, inlined, signature);
+    *err = CompleteCreation(call, nullptr, 0);
+    return call;
+}
+
+MgErr KQToKQLinkRef::LoadRefeeInternal(LoadState* load)
+{
+    return LoadKQRefee(m_kind == kControlRef ? kControlKQLinkObjType : kKQLinkObjType, load);
+}
+
+int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+{
+    const QuadChar type = object->GetType();
+    const bool fits = m_kind == kControlRef ? type == kControlKQLinkObjType : type == kKQLinkObjType || type == kPolyKQLinkObjType;
+    return fits ? KQToKQBaseLinkRef::LinkObjMatch(object, load) : kNoMatch;
+}
+
+bool KQToKQLinkRef::IsDependencyForDownload() const
+{
+    static const bool deploysTypedefs = [] {
+        int32_t deploys = 1;
+        (void)CfgGetDefault(kCfgBool, "RT.DeployTypedefs", &deploys);
+        return deploys != 0;
+    }();
+    return m_kind == kControlRef ? deploysTypedefs : m_kind != kPolyRef;
+}
+
+TDR KQToKQLinkRef::GetRefeeDescriptor() const
+{
+    if (m_kind != kProgramReturnRef || !m_refee)
+        return KQToKQBaseLinkRef::GetRefeeDescriptor();
+    TDWCluster both(nullptr);
+    both << Callee()->GetSecondaryTD() << Callee()->GetCPTM();
+    return TDRCluster(both);
+}
+
+// What was compiled into the caller may be old now.
+void KQToKQLinkRef::NoteOtherCallee(KQLinkObj* refee)
+{
+    const bool otherName = !(Identity() == refee->Identity());
+    if (otherName)
+        MarkKQOutdated(Caller());
+    if (otherName || CheckForCompileNeededByInlining(refee))
+        Component<IEditor>::Get().SetKQCompileNeeded(Caller(), 0);
+}
+
+void KQToKQLinkRef::Unbind(Gexon* oldCallee)
+{
+    UnlinkCallerFromCallee(oldCallee, Caller(), CallsBeside(this, oldCallee->m_linkObj));
+    if (m_refee->HasFlags(kObjBeingRemoved) && !IsBeingRemoved())
+        LoseCallee();
+}
+
+bool KQToKQLinkRef::ClosesIllegalCircle() const
+{
+    return m_refee && Component<IKQLinkerCallbacks>::Get().ThisCallCreatesIllegalRecursion(Caller(), m_refee);
+}
+
+void KQToKQLinkRef::Bind()
+{
+    Gexon* const caller = Caller();
+    Gexon* const callee = Callee();
+    CheckLinkErrs(nullptr);
+    if (m_inlined && GuidEquals(&m_inlineSignature, &gNullJQGuid))
+        m_inlineSignature = InlineSignature(callee);
+    const bool isIllegal = ClosesIllegalCircle();
+    LinkCallerToCallee(caller, callee);
+    callee->m_execution.AdjustPriority();
+    if (!TakeCalleesState() || isIllegal)
+        caller->m_persistFlags2 &= ~kKQFitsItsCallees;
+    if (isIllegal)
+        MarkKQLinkChanged(caller);
+}
+
+MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
+{
+    auto* const refee = static_cast<KQLinkObj*>(newRefee);
+    if (refee)
+        NoteOtherCallee(refee);
+    if (const MgErr err = KQToKQBaseLinkRef::PatchCore(newRefee))
+        return err;
+    if (Gexon* const old = Callee(); old && refee != m_refee)
+        Unbind(old);
+    else if (!old && !refee)
+        LoseCallee();
+    m_refee = refee;
+    if (refee)
+        Bind();
+    return kNoErr;
+}
+
+// -- References without a call
+
+MgErr KQToStaticKQLinkRef::LoadRefeeInternal(LoadState* load)
+{
+    if (m_staticFlags & kNoSearch)
+        load->flags.Set(LoadStateFlags::kNoSearch);
+    return LoadKQRefee(kAnyKQLinkObjType, load);
+}
+
+// Who only names the unit cares for the class of references to it. Without a server nobody can say that it changed.
+TDR KQToStaticKQLinkRef::GetRefeeDescriptor() const
+{
+    if (Calls() || !m_refee)
+        return KQToKQBaseLinkRef::GetRefeeDescriptor();
+    TDR type;
+    return Component<IAppServerExec>::Get().GetJQObjClassTDR(Callee(), &type) ? type : m_type;
+}
+
+uint32_t KQToStaticKQLinkRef::CompareOptions(const TDR&) const
+{
+    return kCmpSkipTags | kCmpNoElementSizes | kCmpCallable | (Caller()->m_persistFlags1 & kKQNoDiagram ? kCmpAnyTypedef : 0);
+}
+
+bool KQToStaticKQLinkRef::DoesBadRefeeCauseBadRefer() const
+{
+    return Calls() && !IsLenient() && !(Caller()->m_execution.execState & kKQInUse);
+}
+
+bool KQToStaticKQLinkRef::FitsCallee() const
+{
+    return Calls() ? IsLenient() || KQToKQBaseLinkRef::FitsCallee() : FitsDescriptor();
+}
+
+void KQToStaticKQLinkRef::Bind()
+{
+    Gexon* const caller = Caller();
+    CheckLinkErrs(nullptr);
+    if (!TakeCalleesState() && Calls())
+        caller->m_persistFlags2 &= ~kKQFitsItsCallees;
+    if (Calls() && !(caller->m_persistFlags1 & kKQSubKQNotReservable) && !Callee()->MayPatchNow() && !(m_staticFlags & kNoSearch))
+        MarkKQPersistFlags(caller, kKQSubKQNotReservable);
+}
+
+MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
+{
+    if (const MgErr err = KQToKQBaseLinkRef::PatchCore(newRefee))
+        return err;
+    Gexon* const old = m_refee != newRefee ? Callee() : nullptr;
+    const bool waited = !m_refee;
+    m_refee = static_cast<KQLinkObj*>(newRefee);
+    if (old) {
+        old->m_execution.AdjustPriority();
+        ReconsiderAfterUnlink(Caller(), old);
+    }
+    if (newRefee)
+        Bind();
+    else if (waited)
+        LoseCallee();
+    return kNoErr;
+}

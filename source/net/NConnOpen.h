@@ -1,0 +1,40 @@
+// What opening takes, whether streams or datagrams; the lock is held, but for OpenWith.
+#pragma once
+#include "net/NConnInfo.h"
+
+inline SocketAddress AddressOf(const NCAddr& addr) { return {addr.ip, addr.port}; }
+
+MgErr LastErr(const NConnInfo& conn);  // of its socket; never 0
+[[nodiscard]] MgErr Bind(const NConnInfo& conn, const SocketAddress& address);
+[[nodiscard]] MgErr GetPort(const NConnInfo& conn, uint16_t* port);  // of this side
+[[nodiscard]] MgErr OpenDatagrams(NConnInfo& conn, const NCAddr* local, uint16_t* port);
+
+// Opens a connection with a procedure that gives 0, or kInProgressErr when its callback will follow. After any other error the
+// connection is gone.
+template <class Open> MgErr OpenWith(uint32_t* cookie, NCKind kind, int32_t monitorThread, Open open)
+{
+    if (!cookie)
+        return kArgErr;
+    *cookie = 0;
+    if (MgErr err = NCInit())
+        return err;
+    MgErr err = kMemErr;
+    {
+        ThMutexHolder lock(gNCRights);
+        NConnInfo* conn = nullptr;
+        try {
+            conn = NewConn(kind, monitorThread);
+            if (conn)
+                err = open(*conn);
+        } catch (const std::bad_alloc&) {
+        }
+        if (conn) {
+            if (err && err != kInProgressErr)
+                CloseConn(conn->cookie);
+            else
+                *cookie = conn->cookie;
+        }
+    }
+    NCProcessCallbacks(monitorThread);
+    return err;
+}

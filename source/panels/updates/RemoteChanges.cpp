@@ -1,0 +1,142 @@
+#include "panels/updates/RemoteChanges.h"
+#include "config/ConfigManager.h"
+#include "core/DebugStream.h"
+#include "debugger/DebugMethods.h"
+#include "exec/dataspace/DataSpace.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
+#include "text/streams/BinDataWriter.h"
+#include <algorithm>
+
+using namespace fq::jq::remoteobject;
+
+static uint32_t KeyOfElement(const RMethod& method)
+{
+    const auto* const change = dynamic_cast<const RemoteKQMethod*>(&method);
+    return method.ID() + (change ? uint32_t(change->Arguments()[0]) * 0x9E3779B1 : 0);
+}
+
+uint32_t KeyOfUpdate(const RTransaction* transaction)
+{
+    if (!transaction || transaction->TxID() != kUpdateDCOValueRtxID || transaction->Methods().empty())
+        return 0;
+    return (KeyOfElement(*transaction->Methods().front()) ^ transaction->ServerRef()) | 1;
+}
+
+uint32_t KeyOfUpdate(uint32_t target, const AsyncMethod* method)
+{
+    return method && method->ID() == kUpdateDCOFromExecData ? (KeyOfElement(*method) ^ target) | 1 : 0;
+}
+
+bool IsSameUpdate(const RTransaction* queued, const RTransaction* newer)
+{
+    return queued && newer && queued->TxID() == kUpdateDCOValueRtxID && newer->TxID() == kUpdateDCOValueRtxID && *queued == *newer;
+}
+
+bool IsSameUpdate(const AsyncMethod* queued, const AsyncMethod* newer)
+{
+    return queued && newer && queued->ID() == kUpdateDCOFromExecData && *queued == *newer;
+}
+
+RemoteObj* WriteChange(BinDataWriter& writer, const RTransaction& transaction, const RChannel* channel)
+{
+    RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain());
+    transaction.Flatten(writer, object, channel);
+    return object;
+}
+
+RemoteObj* WriteChange(BinDataWriter& writer, uint32_t target, const AsyncMethod& method, const JQContext* context, const RChannel* channel)
+{
+    RemoteObj* const object = RemoteObj::Find(target, reinterpret_cast<uint32_t>(context));
+    writer.WriteU32(target);
+    method.Serialize(writer, object, channel);
+    return object;
+}
+
+bool IsValue(const RMethod& method, int32_t* element)
+{
+    const bool hasOne = method.ID() == kUpdateDCOFromOpData || method.ID() == kUpdateDCOFromExecData;
+    const auto* const change = hasOne ? dynamic_cast<const RemoteKQMethod*>(&method) : nullptr;
+    *element = change ? change->Arguments()[0] : 0;
+    return change;
+}
+
+void ReceivedChanges::NoteValue(uint32_t ref, const RMethod& method)
+{
+    if (int32_t element; IsValue(method, &element))
+        m_values.push_back({ref, element});
+}
+
+// Marks in a running unit come only from who observes its debugger: what he leaves behind is forgotten when he goes.
+static bool MayChange(RemoteObj* object, RChannel& channel)
+{
+    return !object || !object->IsServer() || !object->InheritsFrom(ISetDebuggerState::kType) || object->ObservedByRChannel(&channel);
+}
+
+// A value for an element that the unit hasn't got, or a clump that is said to be held: which ones are is known only here. Everybody
+// else would be told of it, too.
+static bool IsForNobody(const RMethod& method, RemoteObj* object)
+{
+    if (method.ID() == kEnQPendingNode)
+        return object && object->IsServer();
+    int32_t element;
+    const auto* const unit = IsValue(method, &element) ? dynamic_cast<const RemoteKQObj*>(object) : nullptr;
+    DataSpace* const dataSpace = unit && unit->IsServer() ? unit->DataBlock() : nullptr;
+    if (!dataSpace || DSFPElement(dataSpace->Header(), element))
+        return false;
+    DBG_REPORT(kDWarnInternal, "a value was refused: there is no element " << element);
+    return true;
+}
+
+static void DropWhatIsForNobody(CountedPtr<RTransaction>* transaction, RemoteObj* object)
+{
+    const RTransaction& all = **transaction;
+    const auto isForNobody = [&](const CountedPtr<RMethod>& method) { return IsForNobody(*method, object); };
+    if (std::ranges::none_of(all.Methods(), isForNobody))
+        return;
+    CountedPtr<RTransaction> kept = new RTransaction(all.Domain(), all.TxID(), all.ServerRef(), all.LockUI());
+    for (const CountedPtr<RMethod>& method : all.Methods())
+        if (!isForNobody(method))
+            kept->Add(method.Get());
+    *transaction = kept;
+}
+
+MgErr ReceivedChanges::TakeTransaction()
+{
+    static const bool hasOneChannel = [] {
+        int32_t on = 0;
+        (void)CfgGetDefault(kCfgBool, "RemoteObjHasOneRemoteChannel", &on);
+        return on;
+    }();
+    CallReturned result;
+    if (hasOneChannel)
+        return RTransaction::ExecuteFlattened(m_domain, m_reader, nullptr, &result);
+    CountedPtr<RTransaction> transaction;
+    if (const MgErr err = RTransaction::UnFlatten(m_domain, m_reader, &transaction))
+        return err;
+    if (transaction->Methods().empty())
+        return kNoErr;
+    RemoteObj* const object = RemoteObj::Find(transaction->ServerRef(), m_domain);
+    if (!MayChange(object, m_channel))
+        return kArgErr;
+    DropWhatIsForNobody(&transaction, object);
+    for (const RMethod* method : transaction->Methods())
+        NoteValue(transaction->ServerRef(), *method);
+    return transaction->Methods().empty() ? kNoErr : m_channel.ReceiveCommit(*transaction, m_channel.GetSelfRef());
+}
+
+MgErr ReceivedChanges::TakeMethod()
+{
+    const uint32_t target = m_reader.ReadU32();
+    CountedPtr<RMethod> method;
+    if (MgErr err = RMethodDeSerializers::QueryUnFlatten(m_reader, &method))
+        return err;
+    const auto* const async = dynamic_cast<const AsyncMethod*>(method.Get());
+    RemoteObj* const object = async ? RemoteObj::Find(target, m_domain) : nullptr;
+    if (!MayChange(object, m_channel))
+        return kArgErr;
+    if (!object || IsForNobody(*async, object))
+        return async ? kNoErr : kArgErr;
+    NoteValue(target, *async);
+    object->Commit(*async, m_channel.GetSelfRef());
+    return kNoErr;
+}

@@ -1,5 +1,0 @@
-#pragma once
-#include "types/flat/ITypeDesc.h"
-
-// The one there is; it lasts until the process ends.
-ITypeDesc* GetTypeDescInterface();

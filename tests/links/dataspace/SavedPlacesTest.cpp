@@ -1,0 +1,73 @@
+#include "links/dataspace/UnitsWithData.h"
+#include "links/SavedRecord.h"
+#include "links/StandardKinds.h"
+#include "types/kinds/texts/TDString.h"
+
+namespace {
+
+class SavedPlaces : public UnitsWithData {
+protected:
+    SavedPlaces() { RegisterLinkRefKinds(StandardLinkRefKinds()); }
+    ~SavedPlaces() override { UnregisterLinkRefKinds(); }
+
+    // One reference of that kind, which wants its refee there.
+    static MgErr Read(LinkObj* refer, QuadChar kind, int32_t offset)
+    {
+        HandleOutputBuf buffer(256);
+        JQDataWriter writer(&buffer, kToday, GetNonSwappingEndianizer());
+        writer.WriteI16(1);
+        writer.Write4Char(kDSLinkObjType);
+        writer.WriteI32(0);
+        writer.WriteI32(1);
+        writer.WriteI16(2);
+        writer.Write4Char(kind);
+        writer.Align(4);
+        EXPECT_EQ(NameOf("Callee").Flatten(&writer), kNoErr);
+        writer.Align(2);
+        PathRef path = UnixPath("/c/Callee");
+        writer.WritePath(&path);
+        writer.WriteZeros(30);
+        writer.WriteU32(1);
+        writer.WriteI32(offset);
+        if (kind == MakeQuadChar("DSDS"))
+            writer.WriteU32(0);
+        writer.WriteI16(3);
+        const UHandle block = buffer.GetHandle(1);
+        TMTypeList types;
+        JQDataOptions options(&types, nullptr, kToday, false, false);
+        LoadState load(refer->Identity(), LoadStateFlags::kNone);
+        const MgErr err = refer->UnFlattenRefs(&options, block, &load);
+        DSDisposeHandle(block);
+        return err;
+    }
+};
+
+}  // namespace
+
+// Elsewhere the program's own data may lie.
+TEST_F(SavedPlaces, LieInPlainBlocks)
+{
+    for (const QuadChar kind : {MakeQuadChar("DSDS"), MakeQuadChar("DSSV"), MakeQuadChar("DSCB")}) {
+        DSLinkObj* const caller = UnitWithData("Caller");
+        EXPECT_EQ(UnitOf(caller)->m_dstm->AddEntry(TypeMapEntry(GetStringTD(), 0)), kNoErr);
+        EXPECT_EQ(Read(caller, kind, kFirst), kNoErr);
+        for (const int32_t offset : {8, kFirst - 4, kEnd - 2, kEnd, kEnd + 4, -1, INT32_MAX})
+            EXPECT_EQ(Read(caller, kind, offset), kCorruptErr) << kind << " at " << offset;
+        EXPECT_EQ(UnitOf(caller)->m_linkObj->RemoveNoRecurse(), kNoErr);
+    }
+}
+
+// One would be written over a part of the other.
+TEST_F(SavedPlaces, DontOverlap)
+{
+    constexpr QuadChar kCall = MakeQuadChar("DSDS"), kNamed = MakeQuadChar("DSSV");
+    DSLinkObj* const caller = UnitWithData("Caller");
+    EXPECT_EQ(Read(caller, kCall, kFirst + 8), kNoErr);
+    for (const int32_t offset : {kFirst + 4, kFirst + 12})
+        EXPECT_EQ(Read(caller, kCall, offset), kCorruptErr) << offset;
+    for (const int32_t offset : {kFirst + 8, kFirst + 12})
+        EXPECT_EQ(Read(caller, kNamed, offset), kCorruptErr) << offset;
+    EXPECT_EQ(Read(caller, kNamed, kFirst + 4), kNoErr);
+    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr);
+    EXPECT_EQ(Read(caller, kCall, kFirst + 16), kNoErr) << "the same one twice does no harm";
+}

@@ -1,0 +1,30 @@
+// Units with a data space that has room for places which the linker fills.
+#pragma once
+#include "exec/dataspace/DataSpace.h"
+#include "links/units/DSLinkObj.h"
+#include "links/units/LinkedUnits.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "units/KQDataSpace.h"
+
+class UnitsWithData : public LinkedUnits {
+protected:
+    static constexpr int32_t kFirst = sizeof(DSHeader), kEnd = kFirst + 64;
+
+    DSLinkObj* UnitWithData(const std::string& name)
+    {
+        Gexon* const unit = CreateKQOfKind(kStandardKQ, Ident(name), nullptr);
+        unit->m_dstm = new DSTM;
+        for (const int32_t size : {kFirst, kEnd - kFirst})
+            EXPECT_EQ(unit->m_dstm->AddEntry(TypeMapEntry(TDRAlignedBlock(size, 4), 0)), kNoErr);
+        MgErr err = kNoErr;
+        unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, 4, 0, unit->m_dstm);
+        InitDataSpace(unit->m_execution.dataBlock, 0);
+        DSLinkObj* const object = FindOrCreateDSLinkObj(&err, unit->m_execution.dataBlock, unit->m_identity);
+        EXPECT_TRUE(CreateKQLinkObj(&err, nullptr, unit, kKQLinkObjType, unit->m_identity, false));
+        return object;
+    }
+    static Gexon* UnitOf(const DSLinkObj* object) { return object->GetDS()->Header()->unit; }
+    template <class T> static T& At(const DSLinkObj* object, int32_t offset) { return *DSDatum<T>(object->GetDS()->Header(), offset); }
+
+    DebugLines m_lines;
+};
