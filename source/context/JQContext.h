@@ -187,6 +187,8 @@ private:
     static MgErr CloseLinkObjs(JQContext*);
     static MgErr ProcessUninitQueue(JQContext*);
     static void PostedCloseJQContext(void* context, void* force, void* skip, void*);
+    bool WaitsForItsUnits();
+    static int32_t HasRunningUnits(void* context, void*, void*, void*);
     static void PostedCheckKQStates(void* context, void*, void*, void*);
     static uint32_t AssignAtomicID(uint32_t flags);
 

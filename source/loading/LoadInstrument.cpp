@@ -6,6 +6,8 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Surely.h"
+#include "core/memory/LettingGo.h"
 #include "core/memory/MemoryWatch.h"
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
@@ -425,12 +427,14 @@ static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
         LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
 }
 
+// What the load has begun goes, whether or not there is memory to tell of it.
 static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, Gexon* unit)
 {
-    ReportLoadFailure(unit, identity, error);
-    load->NoteProblem(identity, LoadErrorText(error));
+    const LettingGo reserve;
+    Surely([&] { ReportLoadFailure(unit, identity, error); });
+    Surely([&] { load->NoteProblem(identity, LoadErrorText(error)); });
     if (error.system == kMemErr && unit && unit->m_linkObj)
-        NoteWhoLoses(unit->m_linkObj);
+        Surely([&] { NoteWhoLoses(unit->m_linkObj); });
     Discard(unit);
 }
 

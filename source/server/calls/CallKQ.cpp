@@ -17,7 +17,7 @@ public:
     explicit RefInUse(uint32_t ref) : m_ref(ref)
     {
         DataSpace* dataSpace = nullptr;
-        m_error = KQRefPrepNativeCall(ref, &dataSpace);
+        m_error = KQRefPrepOutsideCall(ref, &dataSpace);
         if (m_error)
             return;
         m_call = static_cast<ProxyCallerAsyncRef*>(dataSpace->Header()->proxyCallerRef);

@@ -1,6 +1,9 @@
 // Methods that run a unit, stop it, or set what its next run begins with.
 #include "components/IEditor.h"
+#include "components/IJQMain.h"
 #include "context/ContextApi.h"
+#include "core/times/Clock.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "net/Errands.h"
@@ -21,23 +24,58 @@ template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
     return RunKQ(&call.ref, options, call.errorText, call.async);
 }
 
-static MgErr Stop(DataSpace* dataSpace)
+namespace {
+
+// Whoever stops a unit may want to run it again, and goes on when it has ended. Nobody else waits, nor does he for good: it may never look.
+class StopOfKQ final : public MethAsyncRef {
+public:
+    StopOfKQ(const KQRef& ref, DataSpace* stopped) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr), m_stopped(stopped) {}
+    const char* GetClassString() const override { return "StopOfKQ"; }
+
+    static int32_t GoesOn(void* self, void*, void*, void*)
+    {
+        constexpr uint32_t kPatience = 1000;
+        const auto* const stop = static_cast<const StopOfKQ*>(self);
+        return IsBeingReset(stop->m_stopped) && MilliSecs() - stop->startTime < kPatience;
+    }
+    static void Answer(void* self, void*, void*, void*)
+    {
+        const std::unique_ptr<StopOfKQ> stop(static_cast<StopOfKQ*>(self));
+        stop->Finish(kNoErr, "", nullptr);
+    }
+
+private:
+    const DataSpace* const m_stopped;  // it may have gone
+};
+
+}  // namespace
+
+static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
 {
-    constexpr int32_t kAborts = 1;
-    return dataSpace ? ContextResetKQ(dataSpace, kAborts) : kWrongStateErr;
+    constexpr int32_t kWithoutWaiting = 0;
+    if (!dataSpace)
+        return kWrongStateErr;
+    const MgErr err = ContextResetKQ(dataSpace, kWithoutWaiting);
+    if (err || !IsBeingReset(dataSpace))
+        return err;
+    std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref, dataSpace));
+    if (!stop || Component<IJQMain>::Get().WPostUserProc({.proc = StopOfKQ::Answer, .args = {stop.get()}, .hold = StopOfKQ::GoesOn}))
+        return kNoErr;  // it has been told to end
+    *call.async = stop.release();
+    return kInProgressErr;
 }
 
 static MgErr Abort(const KQMethodCall& call)
 {
     const KQRef& ref = call.ref;
     if (ref.refFlags & kKQRefOwnChoiceOfDS)
-        return Stop(ref.kqroFlags & kKqroRunning ? KQRefEffectiveDS(&ref, false) : ref.dataSpaceOverride);
+        return Stop(call, ref.kqroFlags & kKqroRunning ? KQRefEffectiveDS(&ref, false) : ref.dataSpaceOverride);
     DataSpace* const own = call.unit.m_execution.dataBlock;
     const bool runs = call.unit.m_execution.GetKQExecState() & kKQActive || (own && own->Header()->running);
     if (!runs && !ref.dataSpaceOverride)
         return kWrongStateErr;
     Component<IEditor>::Get().RemoveHiliteKQ(&call.unit);
-    return Stop(runs ? own : ref.dataSpaceOverride);
+    return Stop(call, runs ? own : ref.dataSpaceOverride);
 }
 
 static MgErr SetDefaults(const KQMethodCall& call)

@@ -107,6 +107,7 @@ Gexon* KQRefToKQ(uint32_t ref);                     // only of this engine
 bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
+DataSpace* InstanceOfRef(const KQRef* ref);         // where a reference that is reserved has its unit run, also by its proxy caller
 
 // -- Opening, on the main thread. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
 [[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async = nullptr);
@@ -127,9 +128,11 @@ MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& typ
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 
-// -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
+// -- Calls, any thread. Between the first or second and the last one the reference lives, whoever releases it. Compiled code enters the data
+// space that the unit runs in, outside code its proxy caller's.
 // kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
+[[nodiscard]] MgErr KQRefPrepOutsideCall(uint32_t ref, DataSpace** dataSpace);
 MgErr KQRefFinishNativeCall(uint32_t ref);
 bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which would lose the unit under its feet
 

@@ -81,7 +81,8 @@ static JQContext* ContextInUse(const KQRef& ref)
     return context == GetCurrentKQContext() ? nullptr : context;
 }
 
-MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
+// Place: where the call begins.
+template <class Place> static MgErr BeginCall(uint32_t ref, DataSpace** dataSpace, Place place)
 {
     const ThMutexHolder holder(gKQRefMutex);
     KQRef* const record = ResolveUnmarked(ref);
@@ -91,13 +92,19 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
         return kNotInThisSystemErr;
     if (record->reservation != kKQRefReserved)
         return kNotReservedErr;
-    *dataSpace = record->targetDS;
-    if (!record->targetDS)
+    *dataSpace = place(record);
+    if (!*dataSpace)
         return kBadKQRefErr;
     if (JQContext* const context = ContextInUse(*record); context && !CompNode::HoldOpen(context))
         return kBadKQRefErr;  // its units are just being taken apart
     record->callCount++;
     return kNoErr;
+}
+
+MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace) { return BeginCall(ref, dataSpace, InstanceOfRef); }
+MgErr KQRefPrepOutsideCall(uint32_t ref, DataSpace** dataSpace)
+{
+    return BeginCall(ref, dataSpace, [](const KQRef* record) { return record->targetDS; });
 }
 
 MgErr KQRefFinishNativeCall(uint32_t ref)

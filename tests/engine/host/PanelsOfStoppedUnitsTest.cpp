@@ -1,6 +1,7 @@
 // A program waits until the host has opened the panel of a unit that it calls. It can be stopped and closed all the same.
 #include "engine/support/PanelHost.h"
 #include "engine/support/RunningEngine.h"
+#include "exec/interfaces/IExecKQ.h"
 #include "support/TimeLimit.h"
 #include "units/testset/TestSetCleanup.h"
 

@@ -2,7 +2,9 @@
 // others go on.
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
+#include "exec/calls/ResetList.h"
 #include "remotecall/TSServer.h"
+#include "server/AsyncRef.h"
 #include "server/members/Members.h"
 #include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
@@ -38,7 +40,7 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenAClientAbortsThem)
         impatient.Run(deaf);
         Until([] { return HasBegun(Find("/c/deaf.kq")); });
         impatient.Abort(deaf);
-        Until([] { return IsResetInProgress(); });
+        Until([] { return IsResetInProgress() != 0; });
         EXPECT_TRUE(other.Open("/c/sum.kq"));
         OnMainLoop([] {
             EXPECT_TRUE(HasBegun(Find("/c/deaf.kq")));
@@ -47,6 +49,41 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenAClientAbortsThem)
         Until([] { return !IsActive(Find("/c/deaf.kq")); });
     });
     RunUntil([] { return !gKQRefJar.Size() && !Find("/c/deaf.kq"); });
+}
+
+// He may want to start it again, but doesn't wait for good.
+TEST_F(DeafPrograms, KeepWhoAbortsThemWaitingForAWhileOnly)
+{
+    for (const char* const file : {"/c/endless.kq", "/c/deaf.kq"}) {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+        Gexon* const unit = TargetKQ(ref);
+        const bool isDeaf = file[3] == 'd';
+        for (int32_t round = 0; round < (isDeaf ? 1 : 20); round++) {
+            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << round;
+            RunUntil([=] { return Get(unit, 0) > 0; });
+            constexpr int32_t kAbort = 1004;
+            MethAsyncRef* async = nullptr;
+            bool isAnswered = false;
+            const MgErr err = KQRefDoMethod(ref, nullptr, kAbort, 0, nullptr, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, &async, nullptr);
+            if (err == kInProgressErr) {
+                async->uDat = &isAnswered;
+                async->cbak = [](MethAsyncRef* answer, void* isAnswered) {
+                    EXPECT_EQ(answer->err, kNoErr);
+                    *static_cast<bool*>(isAnswered) = true;
+                };
+                RunUntil([&] { return isAnswered; });
+            } else {
+                EXPECT_EQ(err, kNoErr);
+            }
+            EXPECT_EQ(IsActive(unit), isDeaf);
+        }
+        if (isDeaf)
+            LetEnd(unit);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([=] { return !Find(file); });
+    }
 }
 
 // The client had made an application for it, which ends with him.

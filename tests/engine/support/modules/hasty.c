@@ -11,7 +11,8 @@ struct Table {
 };
 extern const struct Table* GetCInterfaceFunctionTable(void);
 
-int hasCalled;
+static int hasCalled;
+int AnswerIfItHasCalled(int number) { return hasCalled ? number : 0; }
 
 static void* CallTheEngine(void* argument)
 {
