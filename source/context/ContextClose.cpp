@@ -159,7 +159,7 @@ int32_t JQContext::HasRunningUnits(void* context, void*, void*, void*)
 // Whoever had the application has gone, and nobody shall wait for its units: it closes when the last one has ended.
 bool JQContext::WaitsForItsUnits()
 {
-    if (TotalRefCnt() > 1 || !HasRunningUnits(this, nullptr, nullptr, nullptr))
+    if (TotalRefCnt() > 1 || Component<IJQMain>::Get().IsAppExiting() || !HasRunningUnits(this, nullptr, nullptr, nullptr))
         return false;
     {
         std::lock_guard lock(TheContextLists().lock);
@@ -172,6 +172,13 @@ bool JQContext::WaitsForItsUnits()
             (void)ContextResetKQ(state->DataBlock(), 0);  // clients' calls were stopped with their references
     return !Component<IJQMain>::Get().WPostUserProc(
         {.proc = PostedCloseJQContext, .args = {this}, .disturbs = Disturbs::kCalls, .hold = HasRunningUnits});
+}
+
+void JQContext::DoPostedCloses()
+{
+    for (ContextListIter context; JQContext* const each = context.GetContext(); context.NextContext())
+        for (int32_t left = Component<IJQMain>::Get().PurgePostedProcs(PostedCloseJQContext, each); left > 0; left--)
+            each->ReleaseRef();
 }
 
 int32_t JQContext::CloseNow()
