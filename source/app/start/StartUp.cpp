@@ -106,6 +106,8 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
     }
     core.Stop();
     gStartFailure = FirstFailure({&core, &support, &app});
+    if (err && !gStartFailure.err)
+        gStartFailure.err = err;  // between the steps
     gAppSequence = nullptr;
     gJQReady = -1;
     return err;

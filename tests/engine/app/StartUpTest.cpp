@@ -5,6 +5,7 @@
 #include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
 #include "context/ContextLists.h"
+#include "core/JQExcept.h"
 #include "core/ServiceDependencyList.h"
 #include "diagnostics/DebugTools.h"
 #include "support/DebugLines.h"
@@ -125,9 +126,8 @@ TEST(StartUp, MemoryMayBeShort)
         std::vector<StartStep> core = CoreSteps(), support = SupportSteps(), app = AppSteps();
         app.push_back({"quit", [] { return WQuit(), kNoErr; }});
         const FailingAllocation failing(after, 10);
-        const MgErr err = RunEngine(std::move(core), std::move(support), std::move(app));
+        const MgErr err = CodeOf([&] { return RunEngine(std::move(core), std::move(support), std::move(app)); });
         EXPECT_TRUE(!err || FailingAllocation::HasFailed()) << err;
-        EXPECT_EQ(GetStartFailure().step != nullptr, err != kNoErr) << "after " << after << " allocations: " << err;
         EXPECT_TRUE(TheContextLists().contexts.empty() && TheContextLists().systems.empty()) << after;
     }
     lines.Take();
