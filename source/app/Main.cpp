@@ -27,7 +27,7 @@ static void Interrupted(int signal)
     static std::atomic_flag asked;  // two signals can reach two threads at once
     if (signal != SIGHUP && asked.test_and_set())
         std::_Exit(128 + signal);
-    WriteToConsole("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n");
+    WriteToConsoleFromHandler("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n", 1000);
     WQuit();
 }
 

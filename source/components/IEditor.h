@@ -32,7 +32,7 @@ public:
     virtual void KQDocMod(Gexon*, uint64_t changes, int32_t mode) {}
     virtual void SetTitles(Gexon*) {}
     virtual void RemoveHiliteKQ(Gexon*) {}
-    virtual void UpdateVisibleKQFlag() {}
+    virtual void UpdateVisibleKQFlag() {}  // main thread. Who looks at kKQVisible finds it as it is now
     virtual void PostBuildKQHierEvt() {}
     virtual int32_t CheckEmptyTestSet() { return 0; }
 

@@ -6,6 +6,7 @@
 
 class FPObserver;
 class FPServerConnection;
+class LoadInstrumentSource;
 class RDProtocolGlobals;
 
 class IRemotePanel {
@@ -26,6 +27,11 @@ public:
     virtual FPObserver* NewLocalFPObserver(bool controls = false) { return nullptr; }
     virtual void DeleteAllFPObservers(Gexon*) {}
     virtual void HostShowsPanel(Gexon*, bool shows) {}  // a development host has opened or closed it
+
+    // Whoever shows a panel gets the unit's file with it, also when another one lies in its place by then. Before the unit is loaded, which
+    // changes what it reads; null: nobody may see it. Afterwards the copy is given away.
+    virtual UHandle CopyImage(const LinkIdentity&, LoadInstrumentSource*) { return nullptr; }
+    virtual void KeepImage(const Gexon*, UHandle image) {}
 
     virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
     virtual void FPPUpdateFPDCO(DataSpace*, int32_t element) {}

@@ -134,7 +134,8 @@ MgErr ConfigManager::Remove(QuadChar, TokenName name, bool inMemoryOnly)
 
 MgErr ConfigManager::Save(QuadChar type, TokenName name, const void* value, bool isDefault)
 {
-    return isDefault && !m_memory->KeyExists(name.Text()) ? Remove(type, name) : Write(type, name, value);
+    const bool tellsNothing = m_memory->KeyExists(name.Text()) || MayLack(name);  // that the file has no such token
+    return isDefault && !tellsNothing ? Remove(type, name) : Write(type, name, value);
 }
 
 MgErr ConfigManager::NoteSaving(const std::string& token, MgErr err)
@@ -152,6 +153,8 @@ bool ConfigManager::IsUnsaved(TokenName name) const
     const std::lock_guard hold(m_unsavedLock);
     return m_unsaved.contains(name.Text());
 }
+
+bool ConfigManager::MayLack(TokenName name) const { return !m_memory->KeyExists(name.Text()) && m_file->MayLack(name.Text()); }
 
 // -- About the stores
 
@@ -219,7 +222,7 @@ MgErr CfgGetPrefFilePath(Path* path)
 void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed)
 {
     const MgErr err = settings ? settings->GetDefault(kCfgCPStr, name, rules) : kConfigNotSetErr;
-    if (!err || err == kConfigNotSetErr)
+    if ((!err || err == kConfigNotSetErr) && !(settings && settings->MayLack(name)))
         return;
     (void)CPStrClear(rules);
     if (CPStrInsert(rules, closed, 0))

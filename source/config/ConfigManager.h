@@ -43,8 +43,8 @@ MgErr CfgGetDefault(QuadChar type, TokenName name, void* value);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
 // The paths of a list as people write it, with blanks and empty items between them.
 [[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
-// Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read must not open the
-// engine to everybody: then the closed rule holds.
+// Who may come in, or what he may use. A setting that isn't there leaves the rules as they are. One that can't be read, or may have got
+// lost, must not open the engine to everybody: then the closed rule holds.
 inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
 void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed);
 // One token of another preference file.
@@ -70,6 +70,8 @@ public:
     // Whether the last of these has failed for that token, so that the file has another value than the caller wanted. Who changes
     // a setting that holds anyway asks this before he leaves the file alone.
     bool IsUnsaved(TokenName name) const;
+    // Whether the file is damaged where the token may have stood.
+    bool MayLack(TokenName name) const;
 
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;

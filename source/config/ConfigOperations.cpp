@@ -52,7 +52,7 @@ FQINIConfigOperations::FQINIConfigOperations(const PathRef& file, const std::str
     if (!m_ini)
         throw std::bad_alloc();
     // Quotes stay on their values here: whoever reads a value as one of a type takes them off.
-    IniSetReadFlags(m_ini.get(), kIniReadLoose | kIniReadComments | kIniReadOnlyText);
+    IniSetReadFlags(m_ini.get(), kIniReadLoose | kIniReadComments);
     IniSetWriteOptions(m_ini.get(), -1, 0, kIniWriteComments);
 }
 
@@ -172,6 +172,12 @@ bool FQINIConfigOperations::KeyExists(const std::string& section, const std::str
 {
     ThMutexHolder holder(m_mutex);
     return !RefreshFromFile() && IniKeyExists(m_ini.get(), section, key);
+}
+
+bool FQINIConfigOperations::MayLack(const std::string& section, const std::string& key)
+{
+    ThMutexHolder holder(m_mutex);
+    return !RefreshForReading() && IniMayLack(m_ini.get(), section, key);
 }
 
 // next(index, &name) is false behind the last one.

@@ -23,6 +23,8 @@ public:
     [[nodiscard]] virtual MgErr WriteKey(const std::string& section, const std::string& key, const std::string& value) = 0;
     [[nodiscard]] virtual MgErr RemoveKey(const std::string& section, const std::string& key) = 0;
     virtual bool KeyExists(const std::string& section, const std::string& key) = 0;
+    // Whether what it has of the key may not be what somebody has written: the file is damaged.
+    virtual bool MayLack(const std::string& section, const std::string& key) { return false; }
     [[nodiscard]] virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;
     [[nodiscard]] virtual MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) = 0;
 
@@ -37,6 +39,7 @@ public:
     }
     [[nodiscard]] MgErr RemoveKey(const std::string& key) { return RemoveKey(GetDefaultSectionName(), key); }
     bool KeyExists(const std::string& key) { return KeyExists(GetDefaultSectionName(), key); }
+    bool MayLack(const std::string& key) { return MayLack(GetDefaultSectionName(), key); }
     [[nodiscard]] MgErr GetKeyNames(std::vector<std::string>* names)
     {
         return GetKeyNames(GetDefaultSectionName(), names);
@@ -68,6 +71,7 @@ public:
     MgErr WriteKey(const std::string& section, const std::string& key, const std::string& value) override;
     MgErr RemoveKey(const std::string& section, const std::string& key) override;  // 0 without such a key
     bool KeyExists(const std::string& section, const std::string& key) override;
+    bool MayLack(const std::string& section, const std::string& key) override;
     MgErr GetSectionNames(std::vector<std::string>* names) override;
     MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) override;
 

@@ -125,9 +125,15 @@ private:
 // The comments of an item are the lines above it that are neither keys nor sections.
 struct IniEntry {
     explicit IniEntry(IniText name) : name(std::move(name)) {}
+    bool HasQuotesInValue() const
+    {
+        const std::string_view text = value;
+        return !quote && text.size() >= 2 && text.starts_with('"') && text.ends_with('"');
+    }
 
     IniText name, value, comments;
     char quote = 0;  // stands around the value in the file
+    bool endsAtZero = false;  // its line, in the text that was read
 };
 
 struct IniSection {
@@ -136,6 +142,7 @@ struct IniSection {
     IniText name, comments;
     IniText remark;          // behind the name, on its line
     bool isFromFile = false;
+    bool endsAtZero = false;
     IniList<IniEntry> keys;
 };
 
@@ -143,6 +150,7 @@ struct IniContent {
     std::unique_ptr<const std::string> text;  // that was read
     IniList<IniSection> sections;
     IniText comments;  // below everything else
+    bool mayHideKeys = false;  // zero bytes in it
 };
 
 // Tells one version of a file from another.
@@ -170,10 +178,12 @@ class IniLines {
 public:
     explicit IniLines(std::string_view text) : m_text(text) {}
     bool Next(std::string_view* line);  // false: there is none
+    bool EndsAtZero() const { return m_endsAtZero; }
 
 private:
     std::string_view m_text;
-    char m_end = 0;  // of the line before
+    char m_end = 0;  // of the line before; 0: it needs no second character
+    bool m_endsAtZero = false;
 };
 
 // The number of "key Line0002", under which a long value goes on; -1: the name is no such name.

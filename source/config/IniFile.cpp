@@ -125,6 +125,13 @@ bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, s
     return Give(FindKey(ini, section, key), &IniEntry::value, value);
 }
 
+// Quotes show that a value is whole.
+bool IniMayLack(IniFile* ini, std::string_view section, std::string_view key)
+{
+    const IniEntry* const found = FindKey(ini, section, key);
+    return found ? found->endsAtZero && !found->quote && !found->HasQuotesInValue() : ini->content.mayHideKeys;
+}
+
 // -- Changing
 
 static bool HasAny(std::string_view text, std::string_view characters)
@@ -165,6 +172,7 @@ int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view 
         IniEntry& entry = (found ? *found : newSection).keys.FindOrAdd(IniText::CopyOf(key));
         entry.value = std::move(newValue);
         entry.quote = quoted ? '"' : 0;
+        entry.endsAtZero = false;
         if (!found)
             Sections(ini).FindOrAdd(section) = std::move(newSection);
         if (ini->isSorted)

@@ -17,7 +17,7 @@ struct IniFile;
 enum IniStatus : int32_t {
     kIniOk = 0,
     kIniNoRoomErr = -2,          // the limit of a line leaves no room for a value beside its key
-    kIniCharacterSetErr = -3,    // the text is UTF-16 or UTF-32, or none
+    kIniCharacterSetErr = -3,    // the text is UTF-16 or UTF-32
     kIniNoPathErr = -4,          // nothing was loaded or saved yet
     kIniNoNameErr = -6,          // an empty section name or key
     kIniMemErr = -12,
@@ -39,13 +39,12 @@ enum IniReadFlags : uint32_t {
     kIniReadSingleQuotes = 4,
     kIniReadLoose = 8,           // ":" separates too; keys before the first section are kept, in "(null)"
     kIniReadComments = 16,       // comments and lines that cannot be read are kept, unless the object is sorted
-    kIniReadOnlyText = 32,       // zero bytes, which a power cut leaves, are kIniCharacterSetErr; otherwise they end lines
 };
 
 enum IniWriteFlags : uint32_t {
     kIniWriteBOM = 1,
     kIniWriteSpacedSeparator = 8,  // "key = value"
-    kIniWriteComments = 16,
+    kIniWriteComments = 16,        // and zero bytes that were read: they still tell of what is lost
 };
 
 IniFile* IniNew(bool sorted);  // null without memory; a sorted one keeps its names in order
@@ -74,6 +73,8 @@ bool IniGetKeyAt(IniFile* ini, std::string_view section, int32_t index, std::str
 bool IniGetValueAt(IniFile* ini, std::string_view section, int32_t index, std::string_view* value);
 bool IniKeyExists(IniFile* ini, std::string_view section, std::string_view key);
 bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, std::string_view* value);
+// A power cut can leave zero bytes in a file. They end lines; whether the key, or the end of its value, may have stood in their place.
+bool IniMayLack(IniFile* ini, std::string_view section, std::string_view key);
 
 // Makes the section and the key when they are missing. 0 or an IniStatus. The value loses blanks at its ends.
 int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value,

@@ -31,6 +31,7 @@ bool IniLines::Next(std::string_view* line)
     const size_t length = LengthOfLine(m_text);
     *line = m_text.substr(0, length);
     m_end = length < m_text.size() ? m_text[length] : 0;
+    m_endsAtZero = length < m_text.size() && !m_end;
     m_text.remove_prefix(std::min(length + 1, m_text.size()));
     return true;
 }
@@ -68,18 +69,34 @@ public:
     void Parse(std::string_view text)
     {
         IniLines lines(text);
+        m_end = text.data() + text.size();
         for (std::string_view line; lines.Next(&line);)
             m_lines.push_back(line);
+        m_content->mayHideKeys = text.find('\0') != text.npos && MayHideKeys();
         for (; m_next < m_lines.size(); m_next++) {
             m_lineBegin = m_lines[m_next].data();
             if (!TakeLine(TrimIniText(m_lines[m_next])) && m_keepsComments && !m_comments)
                 m_comments = m_lineBegin;
         }
-        m_lineBegin = text.data() + text.size();
+        m_lineBegin = m_end;
         TakeComments(&m_content->comments);
     }
 
 private:
+    bool EndsAtZero(std::string_view line) const { return line.end() != m_end && !*line.end(); }
+
+    // Zero bytes in a row can stand in the place of anything, a single one in that of a character of a name.
+    bool MayHideKeys() const
+    {
+        for (size_t i = 0; i < m_lines.size(); i++) {
+            const std::string_view next = i + 1 < m_lines.size() ? m_lines[i + 1] : std::string_view(m_end, 0);
+            const bool isWhole = m_lines[i].empty() ? next.empty() : m_lines[i].find_first_of("=];") != std::string_view::npos;
+            if (EndsAtZero(m_lines[i]) && (!isWhole || (next.empty() && EndsAtZero(next))))
+                return true;
+        }
+        return false;
+    }
+
     // False: it is neither a section nor a key, but a comment, or something like one.
     bool TakeLine(std::string_view text)
     {
@@ -94,6 +111,7 @@ private:
             return false;
         m_section = &m_content->sections.FindOrAdd(name);
         m_section->isFromFile = true;
+        m_section->endsAtZero = EndsAtZero(m_lines[m_next]);
         if (!m_section->keys.Count())
             m_section->keys.Reserve(LinesBelow());
         if (m_keepsComments)
@@ -136,6 +154,7 @@ private:
     {
         key.quote = QuoteAround(value);
         key.value = key.quote ? value.substr(1, value.size() - 2) : value;
+        key.endsAtZero = EndsAtZero(m_lines[m_next]);
         TakeComments(&key.comments);
     }
 
@@ -160,6 +179,7 @@ private:
     IniSection* m_section = nullptr;
     std::vector<std::string_view> m_lines;
     size_t m_next = 0, m_counted = 0;  // of the lines
+    const char* m_end = nullptr;  // of the text
     const char* m_lineBegin = nullptr;
     const char* m_comments = nullptr;  // the first of the lines that wait for an item; null: there are none
 };
@@ -170,19 +190,14 @@ bool HasContinuedValues(const IniSection& section)
 }
 
 // Quotes that stay on values stand around each piece of a long one. The whole keeps one pair, as any other value.
-bool HasQuotes(const IniEntry& piece)
-{
-    const std::string_view value = piece.value;
-    return !piece.quote && value.size() >= 2 && value.starts_with('"') && value.ends_with('"');
-}
-
 void AppendPiece(IniEntry& whole, IniEntry piece)
 {
-    if (HasQuotes(whole) && HasQuotes(piece)) {
+    if (whole.HasQuotesInValue() && piece.HasQuotesInValue()) {
         whole.value.DropLast();
         piece.value = std::string_view(piece.value).substr(1);
     }
     whole.value.Append(std::move(piece.value));
+    whole.endsAtZero |= piece.endsAtZero;
     whole.comments.Append(std::move(piece.comments));
 }
 
@@ -207,6 +222,7 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
         IniEntry& entry = joined.FindOrAdd(name);
         entry.value = std::move(key.value);
         entry.quote = key.quote;
+        entry.endsAtZero = key.endsAtZero;
         entry.comments.Append(std::move(key.comments));
         run = number == 1 ? &entry : nullptr;
     }
@@ -220,8 +236,6 @@ int32_t IniParse(IniFile* ini, std::string text)
     for (std::string_view mark : kWideMarks)
         if (text.starts_with(mark))
             return kIniCharacterSetErr;
-    if (ini->readFlags & kIniReadOnlyText && text.find('\0') != text.npos)
-        return kIniCharacterSetErr;
     return WithIniMemory<int32_t>(kIniMemErr, [&] {
         IniContent content{std::make_unique<const std::string>(std::move(text)), {}, {}};
         IniParser parser(&content, ini->readFlags, ini->readFlags & kIniReadComments && !ini->isSorted);

@@ -31,7 +31,7 @@ private:
         const bool isNamed = !SameIniName(section.name, kIniNoSection);
         if (isNamed) {
             Comments(section.comments);
-            Line({"[", section.name, "]", section.remark});
+            Line({"[", section.name, "]", section.remark}, section.endsAtZero);
         }
         for (const IniEntry& key : section.keys) {
             Comments(key.comments);
@@ -51,7 +51,7 @@ private:
         const size_t length = name.size() + m_separator.size() + value.size() + 2 * quote.size();
         if (m_ini->maxLineLength != -1 && int32_t(length) > m_ini->maxLineLength)
             return WriteSplit(key, quote);
-        Line({name, m_separator, quote, value, quote});
+        Line({name, m_separator, quote, value, quote}, key.endsAtZero);
         return kIniOk;
     }
 
@@ -100,14 +100,14 @@ private:
     {
         IniLines lines(m_writesComments ? comments : std::string_view());
         for (std::string_view line; lines.Next(&line);)
-            Line({line});
+            Line({line}, lines.EndsAtZero());
     }
 
-    void Line(std::initializer_list<std::string_view> parts)
+    void Line(std::initializer_list<std::string_view> parts, bool endsAtZero = false)
     {
         for (std::string_view part : parts)
             *m_text += part;
-        *m_text += "\r\n";
+        *m_text += endsAtZero && m_writesComments ? std::string_view("\0", 1) : "\r\n";
     }
 
     const IniFile* m_ini;

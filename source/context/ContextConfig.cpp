@@ -86,6 +86,8 @@ void JQContext::ReadAccess(int32_t token, CPStrHandle* patterns, CPStrHandle def
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
     else
         CfgGetAccessRules(m_cfgManager, CfgToken(token), *patterns, closed);
+    if (!(m_flags & kPrivateContext))  // those have the main application's
+        Component<IKQServerSecurity>::Get().TellOfUnusable(token, *patterns);
 }
 
 // By the numbers under which clients and hosts save them.

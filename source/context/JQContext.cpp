@@ -128,6 +128,11 @@ void JQContext::SetGUID(const JQGuidType* guid)
 
 JQContext* JQContext::FindSibling(ConstPStr name) const { return m_node ? m_node->FindJQContext(name) : nullptr; }
 JQTarget* JQContext::GetJQTarget() const { return m_node ? m_node->GetJQTarget() : nullptr; }
+JQContext* JQContext::Maker() const
+{
+    JQContext* const maker = m_maker ? FromCookie(m_maker) : nullptr;
+    return maker ? maker : gMyComputerJQContext;
+}
 uint32_t JQContext::GetImportedHandle() const { return m_app ? Component<IAppServerExec>::Get().GetSelfRef(m_app.get()) : 0; }
 MgErr JQContext::GoOnline(int32_t first, int32_t second) { return GetJQTarget()->GoOnline(this, first, second); }
 bool JQContext::IsOnline() const { return m_binding && m_binding->GetJQContextOnLineState() == 1; }

@@ -98,6 +98,8 @@ public:
     uint32_t GetAtomicID() const { return m_atomicID; }  // 0: of no atomic group
     CompNode* Node() const { return m_node; }
     JQContext* FindSibling(ConstPStr name) const;        // under the same node
+    JQContext* Maker() const;                            // whose it is if it has no settings of its own: the main one, unless it was told
+    void SetMaker(JQContext& maker) { m_maker = maker.Cookie(); }
     ThisApp* GetThisApp() const { return m_app.get(); }  // null without the server of references
     uint32_t GetImportedHandle() const;                  // the application's own refnum; 0: none
 
@@ -220,6 +222,7 @@ private:
     bool m_closing = false;          // changed with the lists' lock: nobody finds it by name any more
     std::atomic<bool> m_autoClosePosted = false;
     std::atomic<uint32_t> m_cookie = 0;
+    uint32_t m_maker = 0;            // his cookie: he may end before
     std::unique_ptr<JQContextProfilingStatHelper> m_profilingStats;
     std::unique_ptr<JQContextRemoteDebugAppHelper> m_remoteDebug;
     std::unique_ptr<JQContextInDarkHelper> m_inDark;

@@ -10,8 +10,8 @@
 #include "diagnostics/DebugLog.h"
 #include "diagnostics/DebugStrings.h"
 #include "diagnostics/FailureReports.h"
+#include "diagnostics/LogEntries.h"
 #include "platform/Console.h"
-#include "platform/Tasks.h"
 #include "text/times/TimeManager.h"
 #include <algorithm>
 #include <atomic>
@@ -30,9 +30,8 @@ LStrOutput* gDPrintfMirror;
 // Held while a message is processed or printed. Made by the service; it stays for those that report after the end.
 static ThMutex gDbgRights;
 
-// The task that is at it, so that what it reports meanwhile does not come in again. Tasks, not the engine's records of
-// threads: those may be missing when it matters most.
-static std::atomic<int32_t> gInDbgInfoProcess, gInDBPrintf;
+// Whether this thread is at it, so that what it reports meanwhile does not come in again.
+static thread_local bool gInDbgInfoProcess, gInDBPrintf;
 
 // What was reported before the switches were read.
 struct EarlyReport {
@@ -47,19 +46,16 @@ static std::vector<EarlyReport>& EarlyReports()
 }
 static std::atomic<bool> gKnowsSwitches;
 
+static LogEntries& Entries()
+{
+    static LogEntries& entries = *new LogEntries;  // as above
+    return entries;
+}
+static void WriteLog() { Entries().WriteTo(gDbgInfoSettings.logOutput, gDbgRights); }  // without the lock
+
 static std::optional<std::string> gCache;
 
 namespace {
-
-class BusyTask {
-public:
-    explicit BusyTask(std::atomic<int32_t>* task) : m_task(task) { *m_task = taskIdSelf(); }
-    ~BusyTask() { *m_task = 0; }
-    BusyTask(const BusyTask&) = delete;
-
-private:
-    std::atomic<int32_t>* m_task;
-};
 
 const char* LevelName(int32_t level)
 {
@@ -111,13 +107,14 @@ public:
         : m_file(file), m_line(line), m_rcsid(rcsid), m_level(level)
     {
     }
-    void Process(const char* text) const;
+    void Process(const char* text) const;  // nobody waits for the log's disk or for the console while he holds gDbgRights
     void LogLate(const char* text) const;
 
 private:
     bool IsFailure() const;
     bool MustWait() const { return !gKnowsSwitches && IsFailure() && m_level != kDAbort; }
     void Keep(const char* text) const;
+    void Tell(const char* text) const;
     // Without a message: whether it is possible at all.
     bool ShouldLog(DbgInfoMessage* message) const;
     bool ShouldAlert(DbgInfoMessage* message) const;
@@ -175,17 +172,15 @@ void DbgInfo::WriteFailure(StringOutput* log, DbgInfoMessage& message) const
 
 bool DbgInfo::WriteToLog(DbgInfoMessage& message) const
 {
-    StringOutput* log = gDbgInfoSettings.logOutput;
-    if (!log || !ShouldLog(&message))
+    if (!gDbgInfoSettings.logOutput || !ShouldLog(&message))
         return false;
     if (IsFailure()) {
-        WriteFailure(log, message);
+        WriteFailure(&Entries(), message);
         gDbgInfoSettings.dwarnsLogged++;
     } else {
-        log->PrintData("%s\n", message.Text());
+        Entries().PrintData("%s\n", message.Text());
         gDbgInfoSettings.dprintfsLogged++;
     }
-    log->Flush();
     return true;
 }
 
@@ -201,15 +196,20 @@ static void DropOldLines(LStr* text)
     MoveBlock(kept, text->str, uint32_t(text->cnt));
 }
 
-void ShowLine(const char* text)
+void Mirror(const char* text)
 {
     if (gDPrintfMirror) {
         gDPrintfMirror->PrintData("%s\n", text);
         if (const LStrHandle mirrored = gDPrintfMirror->GetText())
             DropOldLines(*mirrored);
     }
-    fprintf(stderr, "%s\n", text);
     gDPLineCount++;
+}
+
+void ShowLine(const char* text)
+{
+    Mirror(text);
+    PrintConsoleLine(TextKind::kPlain, "%s", text);
 }
 
 thread_local bool gEchoes = true;  // what this thread reports
@@ -237,7 +237,7 @@ void DbgInfo::Alert(DbgInfoMessage& message) const
     CToPStr(text.Text(), alert);
     WAlert(alert, 1);
     if (*CurrentLogFile())
-        fprintf(stderr, "The debug log is %s\n", CurrentLogFile());
+        PrintConsoleLine(TextKind::kMustBeRead, "The debug log is %s", CurrentLogFile());
     CPStrHandle alerted = gDbgInfoSettings.alertedList;
     if (alerted && !Contains(alerted, message.Location()))
         (void)CPStrInsert(alerted, message.Location(), INT32_MAX);  // without memory it will alert again
@@ -271,14 +271,24 @@ void DbgInfo::Process(const char* text) const
 {
     if (!MustWait() && !gDebugging && !ShouldLog(nullptr) && !ShouldAlert(nullptr) && !ShouldCache())
         return;
-    if (gInDbgInfoProcess == taskIdSelf()) {
+    if (gInDbgInfoProcess) {
         if (m_level != kDAbort)
             return;
         fprintf(stderr, "%s(%d): %s\n", m_file, m_line, text);
         abort();
     }
-    ThMutexHolder lock(gDbgRights);
-    BusyTask busy(&gInDbgInfoProcess);
+    const Temporarily processing(&gInDbgInfoProcess, true);
+    Tell(text);
+    WriteLog();
+    if (m_level == kDAbort) {
+        (void)Entries().Await();
+        abort();
+    }
+}
+
+void DbgInfo::Tell(const char* text) const
+{
+    const ThMutexHolder lock(gDbgRights);
     DbgInfoMessage message(text, m_file, m_line, m_level);
     bool written = WriteToLog(message);
     if (!written && MustWait())
@@ -288,9 +298,7 @@ void DbgInfo::Process(const char* text) const
     if (ShouldCache())
         AppendToCache(message);
     if (written && IsFailure())
-        DbgInfoBreadCrumb::DumpAll(gDbgInfoSettings.logOutput);
-    if (m_level == kDAbort)
-        abort();
+        DbgInfoBreadCrumb::DumpAll(&Entries());
 }
 
 }  // namespace
@@ -318,26 +326,24 @@ void TellUser(const std::string& line, int32_t severity)
     LogWithoutEcho(line, severity);
     const ThMutexHolder lock(gDbgRights);
     if (gDebugging)
-        ShowLine(line.c_str());
-    else
-        WriteToConsole(line + "\n");
+        Mirror(line.c_str());
+    WriteToConsole(line + "\n");
 }
 
 void Announce(const std::string& line)
 {
     LogWithoutEcho(line, kDPrintf);
-    std::printf("%s\n", line.c_str());
-    std::fflush(stdout);
+    WriteToOutput(line + "\n");
 }
 
 int32_t DBPrintf(const char* format, ...)
 {
-    static char gTmpBuf[4097];
-    if (gDying || !gDebugging || gInDBPrintf == taskIdSelf())
+    static char gTmpBuf[4096 + 1];
+    if (gDying || !gDebugging || gInDBPrintf)
         return 0;
     ThMutexHolder lock(gDbgRights);
     if (gDebugging) {
-        BusyTask busy(&gInDBPrintf);
+        const Temporarily printing(&gInDBPrintf, true);
         va_list args;
         va_start(args, format);
         FormatIntoBuffer(gTmpBuf, sizeof gTmpBuf - 1, format, args);
@@ -373,11 +379,14 @@ static void ReadConsoleSwitches(DbgInfoSettings* settings)
 
 static void LogEarlyReports()
 {
-    const ThMutexHolder lock(gDbgRights);
-    if (gKnowsSwitches.exchange(true))
-        return;
-    for (const EarlyReport& report : std::exchange(EarlyReports(), {}))
-        DbgInfo(report.file, report.line, "", report.level).LogLate(report.text.c_str());
+    {
+        const ThMutexHolder lock(gDbgRights);
+        if (gKnowsSwitches.exchange(true))
+            return;
+        for (const EarlyReport& report : std::exchange(EarlyReports(), {}))
+            DbgInfo(report.file, report.line, "", report.level).LogLate(report.text.c_str());
+    }
+    WriteLog();
 }
 
 void ReadDbgSwitches(DbgInfoSettings* settings)
@@ -412,10 +421,15 @@ static void DisposeTextLists(DbgInfoSettings* settings)
 
 void ReleaseDbgInfoSettings(DbgInfoSettings* settings)
 {
-    ThMutexHolder lock(gDbgRights);
-    settings->logInitialized = 0;
-    delete std::exchange(settings->logOutput, nullptr);
-    DisposeTextLists(settings);
+    StringOutput* log;
+    {
+        const ThMutexHolder lock(gDbgRights);
+        settings->logInitialized = 0;
+        log = std::exchange(settings->logOutput, nullptr);
+        DisposeTextLists(settings);
+    }
+    if (Entries().Await())  // else the disk doesn't answer
+        delete log;
 }
 
 namespace {

@@ -4,7 +4,7 @@
 #include "diagnostics/DebugStrings.h"
 #include "diagnostics/MemoryFullInfo.h"
 #include "files/paths/UnixFileLoc.h"
-#include <cstdio>
+#include "platform/Console.h"
 #include <cstdlib>
 #include <memory>
 
@@ -18,7 +18,7 @@ protected:
     void VPrintData(const char* format, va_list args) override
     {
         FormatIntoBuffer(m_text, sizeof m_text - 1, format, args);
-        fputs(m_text, stderr);
+        WriteToConsole(m_text);
     }
 
 private:
@@ -42,7 +42,7 @@ MgErr WriteFailureLog(const char* message, const char* rcs)
     if (!output.IsOpen())
         return kIOErr;
     WriteEntry(&output, message, rcs);
-    fprintf(stderr, "%s\nThe failure log is %s\n", message, location->FullPathAsCStr());
+    PrintConsoleLine(TextKind::kMustBeRead, "%s\nThe failure log is %s", message, location->FullPathAsCStr());
     return kNoErr;
 }
 
@@ -87,14 +87,14 @@ int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, con
 int32_t StopHere(const char* text)
 {
     if (text)
-        fprintf(stderr, "%s\n", text);
+        PrintConsoleLine(TextKind::kMustBeRead, "%s", text);
     DBG_REPORT(kDPrintf, "StopHere: " << text);
     return gCont;
 }
 
 void WAlert(ConstPStr text, int32_t quiet)
 {
-    fprintf(stderr, "Error Message =%.*s\n", int(text[0]), text + 1);
+    PrintConsoleLine(TextKind::kMustBeRead, "Error Message =%.*s", int(text[0]), text + 1);
     if (!quiet)
         StopHere(nullptr);
 }

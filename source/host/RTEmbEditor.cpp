@@ -9,10 +9,12 @@
 #include "files/resources/ResourceManager.h"
 #include "host/notices/Notifications.h"
 #include "panels/updates/PanelUpdate.h"
+#include "panels/viewers/PanelControl.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TreeMarks.h"
+#include <atomic>
 
 int32_t OneButtonAlert(int32_t kind, const void* text, ConstPStr button, int32_t x, int32_t y, ConstPStr)
 {
@@ -24,7 +26,7 @@ int32_t TwoButtonAlert(int32_t kind, const void* text, ConstPStr first, ConstPSt
     return SendTwoButtonAlert(kind, text, {first, second, uint32_t(defaultButton)}, uint32_t(x), uint32_t(y));
 }
 
-void HandleBuildKQHier(const uint32_t[8]) { UpdateVisibleKQFlag(); }
+void HandleBuildKQHier(const uint32_t[8]) { Component<IEditor>::Get().UpdateVisibleKQFlag(); }
 
 static void ErrorText(Gexon* unit, Gexon* called, PStr text)
 {
@@ -54,7 +56,13 @@ public:
     }
     void PostBuildKQHierEvt() override
     {
+        m_hasNewCallers = true;
         (void)Component<IJQMain>::Get().PostUserEvent(kBuildKQHierEvent, {}, 1);  // the next change posts it again
+    }
+    void UpdateVisibleKQFlag() override
+    {
+        if (m_hasNewCallers.exchange(false))
+            ::UpdateVisibleKQFlag();
     }
 
     IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) override
@@ -88,9 +96,10 @@ public:
         DSHeader* const header = dataSpace->Header();
         const bool wasOpen = header->windowOpen;
         header->windowOpen = open || KQIsProbe(header->unit);
-        if (!header->windowOpen)
+        if (!header->windowOpen) {
+            HostGivesUpControl(header->unit);  // a closed window operates nothing, and others may wait
             header->unit->Close(0);
-        else if (!wasOpen && header->fpHeapStatus)
+        } else if (!wasOpen && header->fpHeapStatus)
             RefreshFPDCOs(dataSpace, true, true);  // messages about its values are for hosts that have opened it: what was told before may be lost
     }
 
@@ -115,6 +124,9 @@ public:
     {
         return ::TwoButtonAlert(kind, text, first, second, defaultButton, x, y);
     }
+
+private:
+    std::atomic<bool> m_hasNewCallers = false;  // so what a person can see may have changed
 };
 
 void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, int32_t force)

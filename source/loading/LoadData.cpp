@@ -14,6 +14,7 @@
 #include "loading/TypeListResources.h"
 #include "text/streams/OutputBuf.h"
 #include "text/streams/ZUncompress.h"
+#include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "units/KQImports.h"
 #include <utility>
@@ -52,7 +53,18 @@ static LoadError ReadTypeMap(Gexon* unit, LoadInstrumentSource* source, int32_t 
     return LoadError::kSuccess;
 }
 
-static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, JQDataOptions* options)
+// A few bytes can describe data without end, and whoever makes them serves nobody meanwhile.
+static bool AsksForTooMuch(const DSTM& map)
+{
+    constexpr double kMost = 256 << 20;  // as a host's longest message
+    double room = 0;
+    for (uint32_t i = 0; i < map.GetSize(); i++)
+        if (const TypeMapEntry& entry = map.GetTME(i); entry.HasStorage() && entry.GetTD())
+            room += RoomOfDefaultValue(*entry.GetTD().GetTDImpPtr());
+    return room > kMost;
+}
+
+static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, JQDataOptions* options, std::string* misfit)
 {
     UnpackedBlock defaults;
     if (!(unit->m_dstm->GetFlags() & kMapWithoutDefaults)) {
@@ -62,12 +74,16 @@ static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_
         if (const MgErr err = defaults.Unpack(packed.Data(), packed.Size()))
             return LoadFailure(err, kLoadCannotUncompress);
     }
+    if (AsksForTooMuch(*unit->m_dstm)) {
+        *misfit = "they take more memory than any program has";
+        return LoadFailure(kCorruptErr, kLoadNoDataSpace);
+    }
     MgErr err = kNoErr;
     unit->m_execution.dataBlock = DataSpaceCreateFromFlatData(&err, unit, kDataSpaceAlignment, defaults.Data(), defaults.Size(), options);
     return unit->m_execution.dataBlock ? LoadError::kSuccess : LoadFailure(err, kLoadNoDataSpace);
 }
 
-LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, int32_t* headerRepaired)
+LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, int32_t* headerRepaired, std::string* misfit)
 {
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;
@@ -75,7 +91,7 @@ LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t res
         JQDataOptions options = OptionsToRead(unit->m_identity, unit->m_versions.object, types ? types : unit->m_objTypes);
         error = ReadTypeMap(unit, source, resID, options, headerRepaired);
         if (!error.Failed())
-            error = MakeDataSpace(unit, source, resID, &options);
+            error = MakeDataSpace(unit, source, resID, &options, misfit);
         return kNoErr;
     });
     Component<IEditor>::Get().StillBusy(1, 0);

@@ -10,6 +10,7 @@
 #include "loading/LoadProgress.h"
 #include "loading/LoadSteps.h"
 #include "units/KQFactory.h"
+#include <algorithm>
 
 // The unit's record in its file, as far as anybody reads it.
 namespace {
@@ -142,9 +143,11 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags)
     if (unit->m_persistFlags1 & kKQSubroutine) {
         unit->m_priority = kSubroutinePriority;
         unit->m_prefExecSystem = -1;
-    } else if (unit->m_priority > kTimeCriticalPriority) {
-        unit->m_priority = kTimeCriticalPriority;
+    } else {
+        unit->m_priority = std::clamp<int16_t>(unit->m_priority, 0, kTimeCriticalPriority);
     }
+    if (unit->m_prefExecSystem < -1 || unit->m_prefExecSystem >= kESystemClasses)
+        unit->m_prefExecSystem = -1;  // nobody would run it
 
     const bool hasDebugCode(unit->m_instrState & kKQHasDebugCode);
     if (unit->CheckTargetSupport() != hasDebugCode) {

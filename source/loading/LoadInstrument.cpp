@@ -1,6 +1,7 @@
 #include "loading/LoadInstrument.h"
 #include "components/IEditor.h"
 #include "components/IJQMain.h"
+#include "components/IRemotePanel.h"
 #include "components/IRTProtocol.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
@@ -12,12 +13,14 @@
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/TableCheck.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkTable.h"
+#include "links/dataspace/DSToDSLinkRef.h"
 #include "links/units/DSLinkObj.h"
 #include "links/units/KQLinkObj.h"
 #include "loading/containers/PackedLibraryFile.h"
@@ -68,6 +71,7 @@ public:
     }
     LoadError Run();
     Gexon* Unit() const { return m_unit; }
+    const std::string& Misfit() const { return m_misfit; }  // what in its tables has stopped the load; empty: nothing
 
 private:
     using Step = LoadError (UnitLoad::*)();
@@ -81,12 +85,14 @@ private:
     LoadError ReadData();
     LoadError ReadCode();
     LoadError ReadConnectorPane();
+    LoadError CheckTables();
     LoadError ReadPanelData();
     LoadError LinkDataSpace();
     LoadError ReadKindData();
     LoadError LinkUnit();
     LoadError ReadFriends();
     LoadError LoadReferences();
+    LoadError CheckCalls();
     LoadError NoteCompileState();
     LoadError PrepareRun();
     LoadError EnterContext();
@@ -112,6 +118,7 @@ private:
     Gexon* m_unit = nullptr;
     int32_t m_otherHeader = 0;  // the file's code was compiled for another data-space header
     InLoadList m_inLoad;
+    std::string m_misfit;
     std::optional<KQBadLibraryCheckDeferral> m_noLibraryCheck;  // LoadInstrument asks when the unit is whole
 };
 
@@ -182,7 +189,7 @@ LoadError UnitLoad::ReadNamesOfParts()
     return error.Failed() ? error : FailIf(LoadCloneNames(m_unit, m_source), kLoadBadCloneNames);
 }
 
-LoadError UnitLoad::ReadData() { return LoadKQDataSpace(m_unit, m_source, 0, m_load->typeListOverride, &m_otherHeader); }
+LoadError UnitLoad::ReadData() { return LoadKQDataSpace(m_unit, m_source, 0, m_load->typeListOverride, &m_otherHeader, &m_misfit); }
 LoadError UnitLoad::ReadCode() { return LoadCodeBlock(m_unit, m_source, 0, m_load->flags, m_otherHeader); }
 
 LoadError UnitLoad::ReadConnectorPane()
@@ -195,6 +202,17 @@ LoadError UnitLoad::ReadConnectorPane()
         return LoadFailure(err, kLoadNoConnectorPane);
     m_unit->SetCPTM(pane);
     return FailIf(m_unit->RenameControlTypedef(), kLoadNoConnectorPane);
+}
+
+// Whoever can't run is no danger: its tables may be those of other code.
+LoadError UnitLoad::CheckTables()
+{
+    DataSpace* const data = m_unit->m_execution.dataBlock;
+    if (data && !m_otherHeader && (m_unit->m_execution.codeBlock || OnlyShows()))
+        m_misfit = FindMisfit(data);
+    if (IsProbe() && m_unit->m_persistFlags1 & (kKQReentrant | kKQReentrancyRequested))
+        m_misfit = "a probe has no clones";
+    return m_misfit.empty() ? LoadError::kSuccess : LoadFailure(kCorruptErr, kLoadNoDataSpace);
 }
 
 LoadError UnitLoad::ReadPanelData()
@@ -276,6 +294,22 @@ LoadError UnitLoad::LoadReferences()
     return FailIf(err, kLoadFailed);
 }
 
+// What its code calls is bound by the list of its units. One that is only in the list of its data would never come.
+LoadError UnitLoad::CheckCalls()
+{
+    LinkObj* const data = m_unit->m_linkObj && m_unit->m_execution.dataBlock ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
+    if (!data)
+        return LoadError::kSuccess;
+    for (LinkRefIterator refs(data->GetRefs(), DSToDSLinkRef::kType); refs.More(); refs.Next()) {
+        const LinkRef* const call = refs.Current();
+        if (!call->GetRefee() && !FindLinkRefInList(m_unit->m_linkObj->GetRefs(), call->Identity(), kLinkBaseType, false)) {
+            m_misfit = "its code calls " + call->Identity().GetDelimitedName() + ", which it doesn't name";
+            return LoadFailure(kCorruptErr, kLoadBadDataLinks);
+        }
+    }
+    return LoadError::kSuccess;
+}
+
 LoadError UnitLoad::NoteCompileState()
 {
     if (m_unit->m_instrState & kKQCompileAgain && !m_unit->IsBad()) {
@@ -338,8 +372,8 @@ LoadError UnitLoad::Run()
     constexpr Step kSteps[] = {
         &UnitLoad::CheckContext,      &UnitLoad::CreateUnit,    &UnitLoad::ReadTags,         &UnitLoad::ReadSignature, &UnitLoad::ReadTypes,
         &UnitLoad::ReadNamesOfParts,  &UnitLoad::ReadData,      &UnitLoad::ReadCode,         &UnitLoad::ReadConnectorPane,
-        &UnitLoad::ReadPanelData,     &UnitLoad::LinkDataSpace, &UnitLoad::ReadKindData,     &UnitLoad::LinkUnit,
-        &UnitLoad::ReadFriends,       &UnitLoad::LoadReferences, &UnitLoad::NoteCompileState, &UnitLoad::PrepareRun,
+        &UnitLoad::CheckTables,       &UnitLoad::ReadPanelData, &UnitLoad::LinkDataSpace, &UnitLoad::ReadKindData,     &UnitLoad::LinkUnit,
+        &UnitLoad::ReadFriends,       &UnitLoad::LoadReferences, &UnitLoad::CheckCalls, &UnitLoad::NoteCompileState, &UnitLoad::PrepareRun,
         &UnitLoad::EnterContext,
     };
     LoadError error;
@@ -428,11 +462,14 @@ static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
 }
 
 // What the load has begun goes, whether or not there is memory to tell of it.
-static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, Gexon* unit)
+static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, Gexon* unit, const std::string& misfit = "")
 {
     const LettingGo reserve;
-    Surely([&] { ReportLoadFailure(unit, identity, error); });
-    Surely([&] { load->NoteProblem(identity, LoadErrorText(error)); });
+    Surely([&] {
+        const std::string why = LoadErrorText(error) + (misfit.empty() ? "" : ": " + misfit);
+        ReportLoadFailure(identity, error, why);
+        load->NoteProblem(identity, why);
+    });
     if (error.system == kMemErr && unit && unit->m_linkObj)
         Surely([&] { NoteWhoLoses(unit->m_linkObj); });
     Discard(unit);
@@ -454,6 +491,7 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
     gLoadTracer.Trace("StartLoad", identity.GetDelimitedName().c_str());
 
     Gexon* unit = nullptr;
+    std::string misfit;
     LoadError error = JoinPackedLibrary(identity, load, &unit, madeLibrary);
     if (unit) {
         CloseSource(source, unit, load);
@@ -461,16 +499,22 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
         *err = kNoErr;
         return unit;
     }
+    IRemotePanel& panels = Component<IRemotePanel>::Get();
+    AutoDSHandle<UHandle> image;
     if (!error.Failed()) {
+        image.Reset(panels.CopyImage(identity, *source));
         UnitLoad pass(identity, *source, asked, load);
         error = pass.Run();
         unit = pass.Unit();
+        misfit = pass.Misfit();
     }
     if (!error.Failed())
         error = ResolveWaiting(unit, load);
+    if (!error.Failed())
+        panels.KeepImage(unit, image.Detach());
     CloseSource(source, unit, load);
     if (error.Failed()) {
-        Fail(identity, load, error, std::exchange(unit, nullptr));
+        Fail(identity, load, error, std::exchange(unit, nullptr), misfit);
     } else {
         unit->UpdateOverrideErrorBit(1);
         (void)SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);  // a unit that breaks its library's rules is loaded, and bad

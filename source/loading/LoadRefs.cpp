@@ -71,7 +71,7 @@ void RecheckKQBaseRefs(Gexon* unit, bool quiet)
         (void)object->TestIfSelfChangedGoodBadState(nullptr);
 }
 
-void ReportLoadFailure(const Gexon* unit, const LinkIdentity& identity, LoadError error)
+void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const std::string& why)
 {
-    DBG_REPORT(kDPrintf, "can't load kq:" << identity << ", error code= " << DbgFmtHex(error.load) << ", mgerr= " << error.system);
+    DBG_REPORT(kDPrintf, "can't load kq:" << identity << ", error code= " << DbgFmtHex(error.load) << ", mgerr= " << error.system << ", " << why.c_str());
 }

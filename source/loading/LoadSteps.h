@@ -19,8 +19,9 @@ void FixUpKQFlags(Gexon* unit, LoadStateFlags flags);
 // -- Its data and its code (LoadData.cpp)
 
 // The types are those that the file's places refer to; null: the unit's own. headerRepaired: the code was compiled for
-// another header, and must not be read.
-[[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, int32_t* headerRepaired);
+// another header, and must not be read. misfit: what is wrong with the data, where more can be said than by the error.
+[[nodiscard]] LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, int32_t* headerRepaired,
+                                        std::string* misfit);
 [[nodiscard]] LoadError LoadCodeBlock(Gexon* unit, LoadInstrumentSource* source, int32_t resID, LoadStateFlags flags, bool skipReading);
 bool KQLoadStateIs(const Gexon* unit, QuadChar platform);  // its code is there, and for that platform
 
@@ -30,5 +31,5 @@ bool KQLoadStateIs(const Gexon* unit, QuadChar platform);  // its code is there,
 void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType);
 void RecheckKQBaseRefs(Gexon* unit, bool quiet);  // later, when a reference was bound
 
-// Says on the debug stream, and to the log, what could not be loaded and why. The unit may be null.
-void ReportLoadFailure(const Gexon* unit, const LinkIdentity& identity, LoadError error);
+// Says on the debug stream, and to the log, what could not be loaded and why.
+void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const std::string& why);

@@ -1,6 +1,7 @@
 #include "net/AccessLists.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
 #include "files/manager/AutoFile.h"
@@ -25,6 +26,13 @@ static std::string Lower(std::string_view text)
 
 // -- Patterns
 
+static std::string WithoutBlanks(std::string_view text)
+{
+    std::string trimmed(text);
+    TrimStdString(trimmed, kTrimBoth);
+    return trimmed;
+}
+
 // "10.1.2.3", or "10.1.*" for all that begin so.
 static bool ParseAddress(std::string_view text, HostAccessEntry* entry)
 {
@@ -37,7 +45,7 @@ static bool ParseAddress(std::string_view text, HostAccessEntry* entry)
             return false;
         ip = ip << 8 | number;
         count++;
-        const bool isNetwork = text == ".*";
+        const bool isNetwork = text == ".*" || text == "*";
         if (isNetwork ? count < 4 : text.empty() && count == 4) {
             entry->mask = ~uint32_t(0) << (4 - count) * 8;
             entry->ip = ip << (4 - count) * 8;
@@ -71,26 +79,29 @@ static bool ParseHost(std::string_view text, HostAccessEntry* entry)
 
 static void FillEntry(ConstPStr pattern, HostAccessEntry* entry)
 {
-    const std::string_view text = ViewOf(pattern);
+    const std::string text = WithoutBlanks(ViewOf(pattern));
     const size_t prefix = text.starts_with("c+") ? 2 : text.starts_with('+') || text.starts_with('-') ? 1 : 0;
-    const bool isUsable = prefix && ParseHost(text.substr(prefix), entry);
+    const std::string host = WithoutBlanks(text.substr(prefix));
+    const bool isUsable = prefix && ParseHost(host, entry);
     if (!isUsable)
         entry->kind = kUnusableAccess;
     if (prefix == 2)
         entry->kind |= kAccessAllowed | kAccessControls;
-    else if (text.starts_with('+'))
+    else if (text.starts_with('+') || text.empty())  // an empty one refuses nobody
         entry->kind |= kAccessAllowed;
-    StdStringToPStr(std::string(text.substr(isUsable ? prefix : 0)), entry->text);
+    StdStringToPStr(isUsable ? host : text, entry->text);
 }
+
+static size_t PlaceOfSign(std::string_view text) { return std::min(text.find_first_not_of("0123456789"), text.size()); }
 
 static void FillEntry(ConstPStr pattern, UnitAccessEntry* entry)
 {
-    const std::string_view text = ViewOf(pattern);
-    const size_t sign = std::min(text.find_first_not_of("0123456789"), text.size());
-    const std::string_view unit = text.substr(std::min(sign + 1, text.size()));
+    const std::string text = WithoutBlanks(ViewOf(pattern));
+    const size_t sign = PlaceOfSign(text);
+    const std::string unit = WithoutBlanks(text.substr(std::min(sign + 1, text.size())));
     const bool hasSign = sign < text.size() && (text[sign] == '+' || text[sign] == '-');
     const bool isUsable = hasSign && !unit.empty() && text.find_first_of("\"<>|") == text.npos;
-    for (char digit : text.substr(0, sign))
+    for (char digit : std::string_view(text).substr(0, sign))
         entry->level = std::min<uint32_t>(entry->level, UINT32_MAX / 10 - 1) * 10 + (digit - '0');
     if (!sign)
         entry->level = gDefaultUnitAccessLevel;
@@ -98,7 +109,7 @@ static void FillEntry(ConstPStr pattern, UnitAccessEntry* entry)
     entry->kind = isUsable ? kind : kUnusableAccess;
     if (hasSign && text[sign] == '+')
         entry->kind |= kAccessAllowed;
-    StdStringToPStr(std::string(isUsable ? unit : text), entry->text);
+    StdStringToPStr(isUsable ? unit : text, entry->text);
 }
 
 template <class Entry> static std::span<Entry> EntriesOf(UHandle list)
@@ -116,14 +127,30 @@ template <class Entry> static MgErr Build(UHandle* list, CPStrHandle patterns)
     if (!*list)
         return kMemErr;
     *reinterpret_cast<uint32_t*>(**list) = count;
-    int32_t index = 0;
-    for (Entry& entry : EntriesOf<Entry>(*list))
-        FillEntry(CPStrIndex(patterns, index++), &entry);
-    return kNoErr;
+    const MgErr err = CodeOf([&] {
+        int32_t index = 0;
+        for (Entry& entry : EntriesOf<Entry>(*list))
+            FillEntry(CPStrIndex(patterns, index++), &entry);
+    });
+    if (err)
+        DSDisposeHandleAndClear(list);
+    return err;
 }
 
 MgErr BuildAccessList(UHandle* list, CPStrHandle patterns) { return Build<HostAccessEntry>(list, patterns); }
 MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns) { return Build<UnitAccessEntry>(list, patterns); }
+
+template <class Entry> static std::vector<std::string> Unusable(UHandle list)
+{
+    std::vector<std::string> patterns;
+    for (const Entry& entry : EntriesOf<Entry>(list))
+        if ((entry.kind & kAccessKindMask) == kUnusableAccess && entry.text[0])
+            patterns.emplace_back(ViewOf(entry.text));
+    return patterns;
+}
+
+std::vector<std::string> UnusableHostPatterns(UHandle list) { return Unusable<HostAccessEntry>(list); }
+std::vector<std::string> UnusableUnitPatterns(UHandle list) { return Unusable<UnitAccessEntry>(list); }
 
 // -- Hosts
 
@@ -326,11 +353,18 @@ public:
         case kAccessAll: return true;
         case kUnitName: return FitsPattern(ViewOf(entry.text), m_name);
         case kUnitPath: return FIsAbsPath(m_file) && LiesAt(entry);
+        case kUnusableAccess: return Refuses(ViewOf(entry.text));  // perhaps it is meant
         default: return false;
         }
     }
 
 private:
+    static bool Refuses(std::string_view pattern)
+    {
+        const std::string_view units = pattern.substr(PlaceOfSign(pattern));
+        return units.starts_with('-') && units.size() > 1;
+    }
+
     // Where nobody can tell, what refuses counts.
     bool LiesAt(const UnitAccessEntry& entry)
     {

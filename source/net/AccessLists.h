@@ -5,6 +5,9 @@
 // are looked up when somebody asks, which can take seconds: the main loop asks by AccessQuestions.h.
 // Units: perhaps a level, then "+" or "-", then "*", a unit's name or, with a slash in it, its path; names may have wildcards. Both a unit's
 // path and that in a pattern mean the place where it leads, so that nobody gets round a rule by a link or "..".
+//
+// Blanks around a pattern don't count, and an empty one says nothing. One that can't be used lets nobody in; where it was to refuse, it
+// refuses whomever no later one allows.
 #pragma once
 #include "core/threads/Lock.h"
 #include "core/Types.h"
@@ -44,6 +47,9 @@ struct UnitAccessEntry {
 // Each replaces the list. No patterns, or kMemErr: it becomes null.
 [[nodiscard]] MgErr BuildAccessList(UHandle* list, CPStrHandle patterns);
 [[nodiscard]] MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns);
+// The patterns of such a list that can't be used, as they stand in it.
+std::vector<std::string> UnusableHostPatterns(UHandle list);
+std::vector<std::string> UnusableUnitPatterns(UHandle list);
 
 // How addresses and names find each other; tests bring their own. Empty: nobody knows.
 struct HostNames {

@@ -48,7 +48,7 @@ void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer)
         AccessRules rules = rulesNow();
         if (HasHostNames(rules.list)) {
             const auto question = std::make_shared<Question>(std::move(rules), rulesNow, ip, answer);
-            SendOnErrand([=] { question->isAllowed = Allow(question->rules, ip); }, [=] { Answer(*question); });
+            SendOnErrand([=] { question->isAllowed = Allow(question->rules, ip); }, [=] { Answer(*question); }, ErrandFor::kNewcomers);
             return kInProgressErr;
         }
         isAllowed = Allow(rules, ip);

@@ -28,7 +28,6 @@ private:
     void Serve();
     ErrandPtr Next();
 
-    static constexpr int32_t kMostThreads = 8;
     Lock<"errands"> m_lock;
     std::deque<ErrandPtr> m_waiting;
     int32_t m_threads = 0;  // each ends when nothing waits
@@ -81,7 +80,7 @@ void Errands::Add(ErrandPtr errand)
     {
         const std::lock_guard hold(m_lock);
         m_waiting.push_back(std::move(errand));
-        needsThread = m_threads < kMostThreads;
+        needsThread = m_threads < kErrandThreads;
         m_threads += needsThread;
     }
     ThThread thread = nullptr;
@@ -89,10 +88,10 @@ void Errands::Add(ErrandPtr errand)
         Serve();  // slow, but nobody is forgotten
 }
 
-void SendOnErrand(std::function<void()> work, std::function<void()> afterwards)
+void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom)
 {
-    static Errands& errands = *new Errands;  // for ever: a look-up may outlast the engine
-    errands.Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
+    static Errands* const errands = new Errands[2];  // for ever: a look-up may outlast the engine
+    errands[int32_t(whom)].Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
 }
 
 namespace {

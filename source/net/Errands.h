@@ -1,11 +1,14 @@
 // What waits for others, such as a name server: threads of their own do it, and the main loop hears the end. Several, so that one who is
-// silent doesn't hold up the rest.
+// silent doesn't hold up the rest. Programs may ask for any number of names that nobody answers: who has to be let in doesn't wait for them.
 #pragma once
 #include "core/Types.h"
 #include <functional>
 
+enum class ErrandFor { kPrograms, kNewcomers };
+constexpr int32_t kErrandThreads = 8;  // for each of the two
+
 // The second is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
-void SendOnErrand(std::function<void()> work, std::function<void()> afterwards);
+void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom = ErrandFor::kPrograms);
 
 // The address of a machine, by its name. kInProgressErr: the answer comes later, and after that time it is kNetTimeoutErr (below 0: whenever
 // the name server gives up); else it isn't called. Main loop; std::bad_alloc

@@ -63,6 +63,8 @@ MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeo
 // For an open connection that somebody else made.
 [[nodiscard]] MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn);
 MgErr NCClose(uint32_t conn);
+// What waits there ends now, as if its time were up. Its callback is left to others, so any lock may be held.
+MgErr NCEndWaits(uint32_t conn);
 
 // Datagrams. A group to join makes an endpoint that receives, a time to live one that sends; without either it sends. The
 // error codes say what such an endpoint refuses.

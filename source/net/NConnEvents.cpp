@@ -187,6 +187,20 @@ void AwaitCallbacksOf(uint32_t conn)
         gCallbacksEnded.wait(ended);
 }
 
+MgErr NCEndWaits(uint32_t cookie)
+{
+    const ThMutexHolder lock(gNCRights);
+    const NConnInfo* const conn = FindConn(cookie);
+    if (!conn)
+        return kArgErr;
+    for (const Operation* place : {&conn->read, &conn->write})
+        if (*place) {
+            (*place)->timeoutMs = 1;
+            (*place)->deadline = MilliSecs();
+        }
+    return AskForNextTime(*conn);
+}
+
 static MgErr ResultOfConnect(const JQSocket& socket)
 {
     int32_t systemError = 0;

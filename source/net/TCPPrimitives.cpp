@@ -4,6 +4,7 @@
 #include "core/ProcArguments.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "exec/systems/EContext.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
 #include "net/NConn.h"
@@ -56,10 +57,25 @@ template <class Call> static MgErr Unprofiled(QElement* clump, Call call)
     return err;
 }
 
+static void EndWaits(void* conn) { (void)NCEndWaits(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
+
+// Around a call that may let the clump wait at a connection. Who stops it ends that wait: so the callback wakes it, as always, and nobody
+// else ever does.
+template <class Call> static MgErr Stoppable(QElement* clump, uint32_t conn, int32_t timeoutMs, Call call)
+{
+    if (clump)
+        (void)SetElementCleanup(clump, EndWaits, AsArgument(conn));
+    const MgErr err = call();
+    if (err == kInProgressErr && clump && timeoutMs < 0 && IsStopped(*clump))  // perhaps before there was a wait to end
+        (void)NCEndWaits(conn);
+    return err;
+}
+
 namespace {
 
-// A clump that waits for a service locator, and perhaps for the service behind it. Either may take for ever: when the clump is stopped, it
-// goes on at once, and its record with it. So whatever is needed until the answer lies in here, and ends when that has come.
+// A clump that waits for a service locator, and perhaps for the service behind it, or to be connected. Each may take for ever: when the
+// clump is stopped, it goes on at once, and its record with it. So whatever is needed until the answer lies in here, and ends when that
+// has come.
 class ServiceWait {
 public:
     explicit ServiceWait(WaitRecord* record) : m_record(record), m_clump(record->clump) {}
@@ -130,7 +146,12 @@ static void CloseWithProgramOf(const QElement* clump, uint32_t conn)
 
 static void Opened(NCEvt* event, uint32_t conn)
 {
-    auto* record = reinterpret_cast<WaitRecord*>(event->refcon);
+    const std::unique_ptr<ServiceWait> opening(reinterpret_cast<ServiceWait*>(event->refcon));
+    WaitRecord* const record = opening->TakeRecord();
+    if (!record) {
+        NCClose(conn);
+        return;
+    }
     record->conn = conn;
     if (!event->err)
         CloseWithProgramOf(record->clump, conn);
@@ -153,7 +174,14 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPo
     }
     remote.port = port;
     local.port = localPort ? *localPort : 0;
-    return NCConnectLow(&local, &remote, Opened, uint32_t(record), timeoutMs, conn, 0, nullptr, 1);
+    auto opening = std::unique_ptr<ServiceWait>(new (std::nothrow) ServiceWait(record));
+    if (const MgErr err = opening ? opening->Begin() : kMemErr)
+        return err;
+    ServiceWait* const begun = opening.release();  // its callback's, which may come at once
+    const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, conn, 0, nullptr, 1);
+    if (err != kInProgressErr)
+        (void)std::unique_ptr<ServiceWait>(begun)->TakeRecord();
+    return err;
 }
 
 MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t port, uint32_t* conn, LStrHandle address)
@@ -265,7 +293,9 @@ MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* re
     record->wait.conn = conn;
     int32_t count = size;
     const MgErr err = Unprofiled(record->wait.clump, [&] {
-        return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), uint32_t(mode));
+        return Stoppable(record->wait.clump, conn, timeoutMs, [&] {
+            return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), uint32_t(mode));
+        });
     });
     if (err != kInProgressErr)
         Shorten(record->text, count);
@@ -288,7 +318,9 @@ MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord
     *record->count = string->cnt + (withLength ? 4 : 0);
     record->wait.conn = conn;
     return Finish(&record->wait, Unprofiled(record->wait.clump, [&] {
-                      return NCWriteTimed(conn, from, record->count, timeoutMs, HasWritten, uint32_t(record));
+                      return Stoppable(record->wait.clump, conn, timeoutMs, [&] {
+                          return NCWriteTimed(conn, from, record->count, timeoutMs, HasWritten, uint32_t(record));
+                      });
                   }));
 }
 
@@ -389,8 +421,11 @@ MgErr TCPWaitListenCover(TCPWaitRecord* record)
 {
     NCAddr peer;
     uint32_t newConn;
+    const int32_t timeoutMs = record->timeoutMs ? *record->timeoutMs : -1;
     const MgErr err = Unprofiled(record->wait.clump, [&] {
-        return NCWaitOnListen(record->listener, record->timeoutMs ? *record->timeoutMs : -1, HasAccepted, uint32_t(record), &newConn, &peer);
+        return Stoppable(record->wait.clump, record->listener, timeoutMs, [&] {
+            return NCWaitOnListen(record->listener, timeoutMs, HasAccepted, uint32_t(record), &newConn, &peer);
+        });
     });
     if (err == kInProgressErr)
         return err;
@@ -463,7 +498,9 @@ MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t t
     MgErr err = size < 0 || size > INT32_MAX - 4 ? kArgErr : SetLength(record->text, size);
     if (!err) {
         record->err = kInProgressErr;
-        err = NCReadFrom(conn, (**record->text)->str, &count, timeoutMs, HasReceived, uint32_t(record), &from);
+        err = Stoppable(record->clump, conn, timeoutMs, [&] {
+            return NCReadFrom(conn, (**record->text)->str, &count, timeoutMs, HasReceived, uint32_t(record), &from);
+        });
     }
     if (err == kInProgressErr)
         return err;

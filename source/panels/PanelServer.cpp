@@ -4,6 +4,7 @@
 #include "host/connection/RTEmbConnection.h"
 #include "net/NCAddr.h"
 #include "panels/ConnectionReports.h"
+#include "panels/connection/FPProtocolGlobals.h"
 #include "panels/connection/RDListener.h"
 #include "panels/serving/ClosePanel.h"
 #include "panels/serving/FPServerConnection.h"
@@ -30,8 +31,8 @@ class PanelServer final : public IPanelServer {
 
     void ClosePanelOfController(Gexon* unit) override { CloseRemotePanelOfController(unit); }
 
-    bool Flag() override { return m_flag; }
-    void SetFlag(bool on) override { m_flag = on; }
+    bool CountsTraffic() override { return gFP.countsTraffic; }
+    void CountTraffic(bool counts) override { gFP.countsTraffic = counts; }
 
     bool IsDebuggerOn(const JQContext* context) override { return StateOf(context) && StateOf(context)->IsOn(); }
     MgErr SetDebuggerOn(JQContext* context, bool on) override
@@ -57,8 +58,6 @@ class PanelServer final : public IPanelServer {
             (void)connection->objects.Delete(ref.SelfRef());
         ForgetObjectAtHosts(ref.SelfRef());
     }
-
-    bool m_flag = false;  // only its clients know what for
 };
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "panels/serving/ClosePanel.h"
 #include "panels/serving/FPServerConnection.h"
 #include "panels/serving/SubPanels.h"
+#include "panels/units/UnitImages.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/PanelNews.h"
 #include "panels/viewers/RemoteFPObserver.h"
@@ -40,7 +41,13 @@ class RemotePanelInterface final : public IRemotePanel {
             observer->SetFPObserverStatusInternal(FPObserver::kControls);
         return observer;
     }
-    void DeleteAllFPObservers(Gexon* unit) override { ::DeleteAllFPObservers(unit); }
+    void DeleteAllFPObservers(Gexon* unit) override
+    {
+        ForgetKQImage(unit);
+        ::DeleteAllFPObservers(unit);
+    }
+    UHandle CopyImage(const LinkIdentity& unit, LoadInstrumentSource* source) override { return CopyKQImage(unit, source); }
+    void KeepImage(const Gexon* unit, UHandle image) override { KeepKQImage(unit, image); }
     void HostShowsPanel(Gexon* unit, bool shows) override { ::HostShowsPanel(unit, shows); }
 
     void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element) override { ::FPPUpdateFPControl(dataSpace, element); }

@@ -1,7 +1,10 @@
 #include "platform/Console.h"
 #include "platform/RoundingInstructions.h"
+#include <algorithm>
 #include <atomic>
 #include <csignal>
+#include <cstdarg>
+#include <cstdio>
 #include <iterator>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -32,15 +35,35 @@ void Crashed(int signal, siginfo_t* info, void* context)
 
 }  // namespace
 
-void WriteToConsole(std::string_view text)
+static char gErrorRoom[StreamQueue::kRoom], gOutputRoom[StreamQueue::kRoom];
+static constinit StreamQueue gErrors(STDERR_FILENO, gErrorRoom), gOutput(STDOUT_FILENO, gOutputRoom);
+
+void WriteToConsole(std::string_view text, TextKind kind) { gErrors.Write(text, kind); }
+
+void PrintConsoleLine(TextKind kind, const char* format, ...)
 {
-    while (!text.empty()) {
-        const ssize_t written = write(STDERR_FILENO, text.data(), text.size());
-        if (written <= 0)
-            return;
-        text.remove_prefix(size_t(written));
-    }
+    char line[4096 + 2];  // with what ends the line, and the text
+    va_list args;
+    va_start(args, format);
+    const int length = std::vsnprintf(line, sizeof line - 1, format, args);
+    va_end(args);
+    const size_t end = size_t(std::clamp<int>(length, 0, sizeof line - 2));
+    line[end] = '\n';
+    WriteToConsole({line, end + 1}, kind);
 }
+
+void WriteToOutput(std::string_view text) { gOutput.Write(text, TextKind::kMustBeRead); }
+void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds) { gErrors.WriteFromHandler(text, milliseconds); }
+
+// Who reads slowly still gets the last lines.
+static struct LastLines {
+    ~LastLines()
+    {
+        int32_t milliseconds = 60'000;
+        gErrors.Finish(&milliseconds);
+        gOutput.Finish(&milliseconds);
+    }
+} gLastLines;
 
 void DescribeCrashes(void (*describe)())
 {

@@ -1,8 +1,14 @@
-// Lines for the person who started the process, on its error stream. Signals' handlers may write them, too. Who has a log calls TellUser.
+// Lines for the person who started the process, on its error stream. Nobody waits until they are read (StreamQueue.h). Who has a log calls
+// TellUser.
 #pragma once
-#include <string_view>
+#include "platform/StreamQueue.h"
 
-void WriteToConsole(std::string_view text);
+void WriteToConsole(std::string_view text, TextKind kind = TextKind::kMustBeRead);
+// One line, whose end is added. It is cut at 4096 characters, and needs no memory.
+[[gnu::format(printf, 2, 3)]] void PrintConsoleLine(TextKind kind, const char* format, ...);
+void WriteToOutput(std::string_view text);  // what can do without a reader, on the process's output
+// For signals' handlers. It takes no longer than that.
+void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds);
 
 // A thread that makes the process crash first says where it was; then the process ends as it would have. The description is made
 // on that thread, within a signal's handler, and memory may be in disorder: it makes no new objects and takes no locks.

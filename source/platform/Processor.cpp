@@ -107,3 +107,6 @@ void CodeMemoryDispose(void* code)
     block->used = false;
     gFirstFree = std::min(gFirstFree, block);
 }
+
+extern "C" const char __executable_start[], etext[];
+bool IsOwnCode(const void* code) { return code >= __executable_start && code < etext; }

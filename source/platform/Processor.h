@@ -13,5 +13,8 @@ void FlushCodeRange(const void* start, uint32_t length);
 void* CodeMemoryNew(uint32_t size);
 void CodeMemoryDispose(void* block);  // null is ignored
 
+// The program's own, which is there to the end. Else it was loaded, and may go.
+bool IsOwnCode(const void* code);
+
 // What was loaded to be read only, or run, can be written to as well from now on.
 bool MakeWritable(void* start, uint32_t length);

@@ -30,8 +30,9 @@ private:
             DBG_REPORT(kDPrintf, "RcvCallParams:kTSCallSend: Could not resolve kqref " << m_ref);
             return SetError(kArgErr);
         }
-        if (!unit->GetContext()->Config().kqCallsEnabled)
+        if (!Caller{.cameBy = Context()}.May(&ContextConfig::kqCallsEnabled, *unit->GetContext()))
             return SetError(kForbiddenErr);
+        reader.ExchangeRefnums(connection.get());
         m_pane = TDRFunction(unit->GetCPTM());
         const std::vector<FlatTerminal>& terminals = connection->TerminalsOf(m_pane);
         m_params.reserve(terminals.size());

@@ -9,13 +9,15 @@
 #include "remotecall/Messages.h"
 #include "remotecall/PollingConnection.h"
 #include "remotecall/TCPServerPacket.h"
+#include "types/core/variants/RefnumExchange.h"
+#include "types/kinds/refnums/GivenRefs.h"
 #include "types/kinds/RefVisitor.h"
 #include <string>
 
 struct ConnInfo;
 using ConnInfoPtr = std::shared_ptr<ConnInfo>;
 
-struct ConnInfo : PollingConnection {
+struct ConnInfo : PollingConnection, IRefnumExchange {
     enum State : int32_t { kConnecting, kOpen, kClosed, kNotConnected };
     enum LogLevel : int32_t { kImportant, kVerbose };
     using WriteAction = void (*)(ConnInfo&);
@@ -29,6 +31,10 @@ struct ConnInfo : PollingConnection {
     UHandle Body() const { return m_body; }                     // null: it had none. Until the message has been handled
 
     const std::vector<FlatTerminal>& TerminalsOf(const TDRFunction& pane) { return m_flatPanes.Of(pane, PeerVersion()); }
+
+    // -- Refnums inside values. Main loop
+    uint32_t Received(const TDR& type, uint32_t refnum) override { return m_given.Has(type, refnum) ? refnum : 0; }
+    uint32_t Sent(const TDR& type, uint32_t refnum) override { return m_given.Add(type, refnum), refnum; }
 
     // -- Sending. kConnClosedErr: it is closed, or not open yet. kMemErr: a client who would have got one of the first two loses his
     // connection, so that those who answer him need not look at the result.
@@ -94,6 +100,7 @@ private:
     std::atomic<bool> m_saysGoodbye = false;
     UHandle m_body = nullptr;
     FlatPanes m_flatPanes;
+    GivenRefs m_given;
     ConnInfoPtr m_self;  // until it closes
 };
 

@@ -49,6 +49,12 @@ private:
         return IsAtRootLevel() || std::none_of(m_vector.Entries(), m_vector.Entries() + m_vector.Count(), disturbs);
     }
 
+    bool DependsOnHost() const override
+    {
+        return std::any_of(m_vector.Entries(), m_vector.Entries() + m_vector.Count(),
+                           [&](const JQObjParamRec& entry) { return !(entry.flags & kParamIsRead) && Has(entry, kOnlyFromHosts); });
+    }
+
     MgErr PerformRequest() override
     {
         if (To() != Addressee::kUnit)  // clients read those again and again: they would fill the log
@@ -59,29 +65,16 @@ private:
 
     MgErr ReadAndWrite()
     {
+        const PropertyCall call{{m_vector.Entries(), size_t(m_vector.Count())}, Client(), m_options};
         switch (To()) {
-        case Addressee::kApp: return JQAppRefAttrVector(Ref(), Properties(), m_options, &m_outcome);
-        case Addressee::kUnit: return KQRefAttrVector(Ref(), Properties(), m_options, &m_outcome);
+        case Addressee::kApp: return JQAppRefAttrVector(Ref(), call, &m_outcome);
+        case Addressee::kUnit: return KQRefAttrVector(Ref(), call, &m_outcome);
         case Addressee::kProject: return kArgErr;
-        case Addressee::kTarget: return AskTarget();
-        default: return JQObjRefAttrVector(Ref(), m_classId, Properties(), m_options, &m_outcome);
+        case Addressee::kTarget: return JQTargetRefAttrVectorEntry(Ref(), m_classId, call, &m_outcome);
+        default: return JQObjRefAttrVector(Ref(), m_classId, call, &m_outcome);
         }
     }
 
-    MgErr AskTarget()
-    {
-        KQRefAttrPB block;
-        block.classId = m_classId;
-        block.ref = Ref();
-        block.count = uint32_t(m_vector.Count());
-        block.properties = m_vector.Entries();
-        const MgErr err = JQTargetRefAttrVectorEntry(&block, m_options, m_outcome.errorText, &m_outcome.async);
-        m_outcome.error = block.entryError;
-        m_outcome.failingIndex = block.failingIndex;
-        return err;
-    }
-
-    PropertyVector Properties() { return {m_vector.Entries(), size_t(m_vector.Count())}; }
     bool Has(const JQObjParamRec& entry, uint32_t flag) const
     {
         const auto i = size_t(&entry - m_vector.Entries());
@@ -144,12 +137,15 @@ private:
         return IsAtRootLevel() || !(m_info.flags & kNeedsRootLevel);
     }
 
+    bool DependsOnHost() const override { return m_info.flags & (kOnlyFromHosts | kMoreFromHosts); }
+
     MgErr PerformRequest() override
     {
         Log();
-        MethAsyncRef* async = nullptr;
-        const MgErr err = Call(&async);
-        return err == kInProgressErr ? AnswerLater(async) : err;
+        MethodOutcome outcome;
+        const MgErr err = Call(&outcome);
+        PStrCpy(m_outcome.errorText, outcome.errorText);
+        return err == kInProgressErr ? AnswerLater(outcome.async) : err;
     }
 
     void Log() const
@@ -163,30 +159,16 @@ private:
         TSrvrLog(kLogServer, title, format, static_cast<unsigned long>(Ref()), m_method, *m_info.name ? m_info.name : "unknown method selector");
     }
 
-    MgErr Call(MethAsyncRef** async)
+    MgErr Call(MethodOutcome* outcome)
     {
-        const PropMethOptions none;
-        const int32_t count = m_vector.Count();
-        JQObjParamRec* const parameters = m_vector.Entries();
+        const uint32_t kind = To() == Addressee::kPlugInObject ? 4 : To() == Addressee::kExternalObject ? 8 : 0;
+        const JQMethCallRec call{kind, m_method, uint32_t(m_ownFlags >> 32), uint32_t(m_ownFlags), m_vector.Count(), m_vector.Entries(), Client()};
         switch (To()) {
-        case Addressee::kApp:
-            return JQAppRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_outcome.errorText, async, ResolveConnection().get());
-        case Addressee::kUnit: return KQRefDoMethod(Ref(), Context(), m_method, count, parameters, none, m_outcome.errorText, async, nullptr);
+        case Addressee::kApp: return JQAppRefDoMethod(Ref(), call, outcome);
+        case Addressee::kUnit: return KQRefDoMethod(Ref(), call, outcome);
         case Addressee::kProject: return kArgErr;
-        case Addressee::kTarget: {
-            KQRefMethPB block;
-            block.classId = m_classId;
-            block.ref = Ref();
-            block.method = m_method;
-            block.count = count;
-            block.parameters = parameters;
-            return JQTargetRefDoMethodEntry(&block, none, m_outcome.errorText, async);
-        }
-        default: {
-            const uint32_t kind = To() == Addressee::kObject ? 0 : To() == Addressee::kPlugInObject ? 4 : 8;
-            const JQMethCallRec call{kind, m_method, uint32_t(m_ownFlags >> 32), uint32_t(m_ownFlags), count, parameters};
-            return JQObjRefDoMethod(Ref(), Context(), m_classId, call, none, m_outcome.errorText, async, nullptr);
-        }
+        case Addressee::kTarget: return JQTargetRefDoMethodEntry(Ref(), m_classId, call, outcome);
+        default: return JQObjRefDoMethod(Ref(), m_classId, call, outcome);
         }
     }
 

@@ -73,7 +73,8 @@ private:
 
     MgErr Open(uint32_t appRef, uint32_t* ref, PStr text) const
     {
-        const KQRefRequest request = {.type = m_type, .options = m_options, .password = m_password, .errorText = text};
+        const KQRefRequest request = {.type = m_type, .options = m_options, .password = m_password, .errorText = text,
+                                      .client = {.cameBy = Context()}};
         if (m_path.IsValid())
             return KQRefGetByPath(appRef, &m_path, request, ref);
         return HasName() ? KQRefGetByName(appRef, m_name, request, ref) : kFailureErr;

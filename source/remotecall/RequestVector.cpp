@@ -4,6 +4,7 @@
 #include "data/space/TempDatum.h"
 #include "objects/JQObjClasses.h"
 #include "remotecall/ConnInfo.h"
+#include "remotecall/TheirObjects.h"
 #include "server/members/Members.h"
 #include "server/refs/KQRef.h"
 #include "server/running/RunKQMethod.h"
@@ -11,6 +12,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include <optional>
 
 // -- One property had another number and another type, and older peers still know it so.
 
@@ -179,9 +181,10 @@ MgErr FlattenAttrVectorForConnection(const MemberRequest& request, uint32_t cook
 
 // -- The reply
 
-ReplyReader::ReplyReader(const AsyncRef& request, const ConnInfo& reply)
+ReplyReader::ReplyReader(const AsyncRef& request, ConnInfo& reply)
     : TCPPacketInflateHelper(request.apro->GetContext(), reply.Body(), reply.Body() ? -1 : 0)
 {
+    ExchangeRefnums(&reply);
 }
 
 namespace {
@@ -208,12 +211,16 @@ public:
         const uint32_t size = m_reader.ReadLong();
         if (size > uint32_t(m_reader.Left()))
             OrThrow(kFailureErr);
-        if (size && entry.flags & kParamIsRead && entry.data)
+        if (size && entry.flags & kParamIsRead && entry.data) {
+            const bool hasObjects = handsOutRefs && m_reply.makeLocal;
+            std::optional<TheirObjects> objects;
+            if (hasObjects)
+                objects.emplace(m_reader);
             TakeValue(entry.data, type, size, isProperty && IsRenamed(entry, m_reply.peerVersion));
-        m_reader.Skip(size);
-        if (size && entry.flags & kParamIsRead && handsOutRefs && m_reply.makeLocal)
-            if (const MgErr err = VisitAllObjRefs(type, entry.data, m_reply.makeLocal))
+            if (const MgErr err = hasObjects ? VisitAllObjRefs(type, entry.data, m_reply.makeLocal, kAlsoInVariants) : kNoErr)
                 DBG_REPORT(kDPrintf, "VisitAllObjRefs returned err " << err);
+        }
+        m_reader.Skip(size);
     }
 
     std::string text;
@@ -236,7 +243,7 @@ private:
         const auto unflatten = [&](const TDR& wanted, void* datum) {
             const MgErr err = m_reader.UnFlattenData(wanted, datum, m_reply.peerVersion, int32_t(typeSize), int32_t(size - typeSize), m_reader.Context(), false);
             if (err)  // what has been read of it may hold numbers of the other side
-                (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, kNoErr; });
+                (void)VisitAllObjRefs(wanted, datum, [](const TDR&, uint32_t* ref) { return *ref = 0, kNoErr; }, kAlsoInVariants);
             OrThrow(err);
         };
         if (!isRenamed)

@@ -28,7 +28,7 @@ struct MemberRequest {
 
 // Of the message that a connection has brought for a request. It may be empty.
 struct ReplyReader : TCPPacketInflateHelper {
-    ReplyReader(const AsyncRef& request, const ConnInfo& reply);
+    ReplyReader(const AsyncRef& request, ConnInfo& reply);
 };
 
 // An answer, wherever it came from.

@@ -15,11 +15,12 @@
 #include "remotecall/TSServer.h"
 #include "server/JQTargetRef.h"
 #include "server/refs/KQRef.h"
+#include "server/refs/Opening.h"
 #include "server/objects/JQObjRef.h"
 #include "server/ProjRef.h"
 #include "server/ThisApp.h"
 #include "text/strings/StringUtils.h"
-#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
 #include <algorithm>
 #include <cstring>
 
@@ -128,6 +129,31 @@ bool ServerConnection::Holds(RefKind kind, uint32_t ref) const
     return std::ranges::count(m_refs[kind], ref) || (kind == kAppRefs && ref == GetAppRefnum());
 }
 
+bool ServerConnection::HoldsAny(int32_t classId, uint32_t ref) const
+{
+    if (classId != kClassGeneric)
+        return Holds(KindOf(classId), ref);
+    for (int32_t kind = 0; kind < kRefKinds; kind++)
+        if (Holds(RefKind(kind), ref))
+            return true;
+    return false;
+}
+
+// Programs call the unit by what the type says of its terminals.
+static bool MayBeCalledAs(const TDR& type, uint32_t ref)
+{
+    Gexon* const unit = TargetKQ(ref);
+    bool fits = false;
+    return unit && !CheckRefType(type, unit, &fits, nullptr);
+}
+
+uint32_t ServerConnection::Received(const TDR& type, uint32_t refnum)
+{
+    if (!type.IsJQObjRef() || !HoldsAny(TDRJQObjRefnum(type).GetClassID(), refnum))
+        return ConnInfo::Received(type, refnum);
+    return !type.IsJQObjStrictKQRef() || MayBeCalledAs(type, refnum) ? refnum : 0;
+}
+
 const JQContext* ServerConnection::ContextOf(RefKind kind, uint32_t ref)
 {
     const AppRefCore* app = nullptr;
@@ -156,7 +182,10 @@ void ServerConnection::GiveUp(const JQContext* application)
 
 const JQContext* ApplicationOf(const JQContext* context)
 {
-    return context && context->Flags() & kPrivateContext ? gMyComputerJQContext : context;
+    const auto isOnItsOwn = [](const JQContext& one) { return one.Settings() || GetRemoteCallServer()->ListeningPort(&one); };
+    while (context && context != gMyComputerJQContext && !isOnItsOwn(*context))
+        context = context->Maker();
+    return context;
 }
 
 void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer)

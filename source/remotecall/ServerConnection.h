@@ -29,6 +29,7 @@ public:
     static const JQContext* ContextOf(RefKind kind, uint32_t ref);  // null: it leads nowhere, or to another engine
     void GiveUp(const JQContext* application);  // releases what leads there
     bool Holds(RefKind kind, uint32_t ref) const;  // also the application that he has connected to
+    uint32_t Received(const TDR& type, uint32_t refnum) override;
 
     SentTypes sentTypes;
 
@@ -38,6 +39,8 @@ public:
     void DBPrint(const char* title, LogLevel level) const override;
 
 private:
+    bool HoldsAny(int32_t classId, uint32_t ref) const;
+
     struct RefKindProps;
     static const RefKindProps kRefKindProps[kRefKinds];
 
@@ -68,7 +71,7 @@ public:
     virtual bool MayConnect(const JQContext*, const std::string& credentials) { return true; }
 };
 
-// Private contexts belong to the main application.
+// What has settings of its own, or a port, is an application of its own. All else belongs to the one that has made it.
 const JQContext* ApplicationOf(const JQContext* context);
 // Whether an application of this engine lets a client in who comes by way of another one.
 void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::function<void(bool isAllowed)> answer);

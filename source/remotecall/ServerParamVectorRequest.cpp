@@ -1,6 +1,8 @@
 #include "remotecall/ServerParamVectorRequest.h"
+#include "remotecall/TheirObjects.h"
 #include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
+#include "net/AccessQuestions.h"
 #include "server/JQTargetRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -41,25 +43,19 @@ uint32_t ServerParamVectorRequest::Ref() const
 
 static int32_t ClassOf(const TDR& refnum) { return TDRJQObjDAZu(TDRRefnum(refnum).GetDAZu()).GetClassID(); }
 
-static bool Holds(const ServerConnection& connection, int32_t classId, uint32_t ref)
-{
-    if (classId != kClassGeneric)
-        return connection.Holds(ServerConnection::KindOf(classId), ref);
-    for (int32_t kind = 0; kind < ServerConnection::kRefKinds; kind++)
-        if (connection.Holds(ServerConnection::RefKind(kind), ref))
-            return true;
-    return false;
-}
-
-// What comes with the request is subject to the same rule as the addressee.
-MgErr ServerParamVectorRequest::CheckRefs(const ServerConnection& connection) const
+// What comes with the request is subject to the same rule as the addressee. In variants anything may lie: there it leads nowhere.
+MgErr ServerParamVectorRequest::CheckRefs(ServerConnection& connection)
 {
     MgErr err = kNoErr;
-    for (int32_t i = 0; i < m_vector.Count() && !err; i++)
-        if (const JQObjParamRec& entry = m_vector.Entries()[i]; entry.data && !(entry.flags & kParamIsRead))
-            err = VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, const uint32_t* ref) {
-                return Holds(connection, ClassOf(type), *ref) ? kNoErr : kBadObjRefErr;
-            });
+    for (int32_t i = 0; i < m_vector.Count() && !err; i++) {
+        const JQObjParamRec& entry = m_vector.Entries()[i];
+        if (!entry.data || entry.flags & kParamIsRead)
+            continue;
+        err = VisitAllObjRefs(entry.type, entry.data,
+                              [&](const TDR& type, const uint32_t* ref) { return connection.Received(type, *ref) ? kNoErr : kBadObjRefErr; });
+        (void)VisitAllObjRefs(entry.type, entry.data, [&](const TDR& type, uint32_t* ref) { return *ref = connection.Received(type, *ref), kNoErr; },
+                              kAlsoInVariants);
+    }
     return err;
 }
 
@@ -68,6 +64,8 @@ void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamV
     const auto connection = ResolveConnection();
     if (!connection)
         return SetError(kConnClosedErr);
+    reader.ExchangeRefnums(connection.get());
+    const TheirObjects objects(reader);
     const MgErr err = m_vector.Read(reader, connection->sentTypes, kind, GetPeerVersion(), expected, expected, typeOf);
     SetError(err ? err : CheckRefs(*connection));
 }
@@ -154,10 +152,27 @@ void ServerParamVectorRequest::GoOnLater(MgErr err)
     RespondWithError(m_outcome.errorText);
 }
 
+bool ServerParamVectorRequest::KnowsWhetherHost(const ServerConnection& connection)
+{
+    if (m_mayBeHost || !DependsOnHost())
+        return true;
+    m_waits = false;
+    AskWhetherHostMayConnect(connection.Peer().ip, [this](bool isAllowed) {
+        m_mayBeHost = isAllowed;
+        if (m_waits)
+            Post(std::unique_ptr<TCPServerRequestHandler>(this));
+    });
+    m_waits = !m_mayBeHost;
+    return !m_waits;
+}
+
 bool ServerParamVectorRequest::ExecuteSelf()
 {
-    if (!ResolveConnection())
+    const auto connection = ResolveConnection();
+    if (!connection)
         return false;
+    if (!KnowsWhetherHost(*connection))
+        return true;
     MgErr err = PerformRequest();
     if (err == kInProgressErr)
         return true;

@@ -5,6 +5,7 @@
 #include "remotecall/TCPServerRequestHandler.h"
 #include "context/TargetExecBehavior.h"
 #include "server/AsyncRef.h"
+#include <optional>
 
 // Whose they are.
 enum class Addressee { kApp, kUnit, kObject, kPlugInObject, kExternalObject, kProject, kTarget };
@@ -18,6 +19,7 @@ protected:
     Addressee To() const { return m_addressee; }
     bool HasOwnFlags() const { return m_addressee == Addressee::kPlugInObject || m_addressee == Addressee::kExternalObject; }
     uint32_t Ref() const;  // of an application: that of the connection, unless the client named another one
+    Caller Client() const { return {.mayBeHost = m_mayBeHost.value_or(false), .cameBy = Context()}; }
     void ReadAddressee(TCPPacketInflateHelper& reader);  // an error: the client was never given him
     void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf);
     // For an answer that comes later: the request answers then, and ends.
@@ -43,14 +45,16 @@ protected:
 private:
     // kInProgressErr: see AnswerLater.
     virtual MgErr PerformRequest() = 0;
+    virtual bool DependsOnHost() const = 0;  // for machines that may be development hosts more is done, or for them alone
     virtual bool HandsOutRefs(const JQObjParamRec& entry) const = 0;
     virtual MgErr ReturnRequest() = 0;  // sends the answer
     virtual MgErr WithoutRefs() const { return kNoErr; }  // the answer, when those that it has lead to where the client may not go
 
     bool ExecuteSelf() override;
+    bool KnowsWhetherHost(const ServerConnection& connection);  // false: it comes later, and runs the request again
     MgErr Answer();  // kInProgressErr: it comes later, and ends the request
     MgErr CheckAddressee() const;
-    MgErr CheckRefs(const ServerConnection& connection) const;
+    MgErr CheckRefs(ServerConnection& connection);
     template <class Visit> MgErr VisitOutputs(Visit visit);  // visit(RefKind, uint32_t* ref)
     const JQContext* NextToAsk(const ServerConnection& connection);
     bool IsAdmitted(ServerConnection::RefKind kind, uint32_t ref) const;
@@ -65,5 +69,6 @@ private:
         bool isAllowed;
     };
     std::vector<Admission> m_admissions;  // of the applications to which the answer's references lead
-    bool m_waits = false;                 // until another one is known
+    std::optional<bool> m_mayBeHost;      // his machine
+    bool m_waits = false;                 // until another of these answers is known
 };

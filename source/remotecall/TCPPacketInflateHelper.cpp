@@ -184,7 +184,7 @@ MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, void* datum, uint32
     constexpr int32_t kAsInFiles = 2;
     MgErr err;
     const uint32_t read = UnflattenDataFromBuffer(*m_body + m_offset + extra, there, type, datum, context, &err, DataVersionFor(peerVersion),
-                                                  GetNonSwappingEndianizer(), kAsInFiles, &m_room);
+                                                  GetNonSwappingEndianizer(), kAsInFiles, &m_room, m_refnums);
     const bool isWhole = read == uint32_t(size) || read + 1 == uint32_t(size);  // one byte may fill up an odd number
     if (!err && isWhole) {
         if (advance)

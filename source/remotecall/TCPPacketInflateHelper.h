@@ -4,7 +4,9 @@
 #include "types/core/variants/DataDepth.h"
 #include "types/core/descriptors/TDR.h"
 #include <string_view>
+#include <utility>
 
+class IRefnumExchange;
 class JQContext;
 class PathRef;
 
@@ -18,6 +20,8 @@ public:
 
     int32_t Left() const { return m_size - m_offset; }  // to check a count against before memory is made for it
     bool HasFailed() const { return m_failed; }         // something was missing or could not be read
+
+    IRefnumExchange* ExchangeRefnums(IRefnumExchange* with) { return std::exchange(m_refnums, with); }  // who sent the data. The one before
 
     const JQContext* Context() const { return m_context; }
     std::string_view Ahead() const { return m_body ? std::string_view(reinterpret_cast<const char*>(*m_body) + m_offset, size_t(Left())) : ""; }
@@ -59,5 +63,6 @@ private:
     int32_t m_offset = 0;
     int32_t m_size = 0;
     RoomForData m_room;
+    IRefnumExchange* m_refnums = nullptr;
     bool m_failed = false;
 };

@@ -127,6 +127,7 @@ int32_t TCPServerPacket::PutFlat(const char* caller, const void* datum, const TD
     return Put(size, [&](uint8_t* to) {
         StaticOutputBuf output(to, size);
         JQDataWriter writer(&output, version, GetNonSwappingEndianizer());
+        writer.GetDataOptions()->refnums = m_refnums;
         writer.WriteData(type, datum, 1);
         if (const uint32_t written = output.GetBytesWritten(); written != size)
             DBG_REPORT(kDWarnInternal, "TCPServerPacket::" << caller << ": FlattenData (" << written << ") != FlatSize (" << size << ")");

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+class IRefnumExchange;
+
 struct JQBounds {
     uint32_t first, second;
 };
@@ -52,6 +54,7 @@ public:
     // The version is that of the peer. A type that its form can't hold takes no bytes.
     int32_t PutTypeDescriptor(const TDR& type, uint32_t peerVersion);
     int32_t PutData(const void* datum, const TDR& type, uint32_t peerVersion);
+    void ExchangeRefnums(IRefnumExchange* with) { m_refnums = with; }  // for whom the data are
 
 private:
     template <class Fill> int32_t Put(uint32_t size, Fill fill);
@@ -62,6 +65,7 @@ private:
     uint32_t m_size = 0;
     std::vector<std::string> m_flatTypes;  // that have been measured, and are written in the same order
     size_t m_typesWritten = 0;
+    IRefnumExchange* m_refnums = nullptr;
 };
 
 // Remembers from the measuring how long each parameter is, so that its length can travel ahead of it.

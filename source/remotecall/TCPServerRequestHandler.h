@@ -33,6 +33,7 @@ protected:
     MgErr Error() const { return m_error; }
     void SetError(MgErr err) { m_error = err; }
 
+    static void Post(std::unique_ptr<TCPServerRequestHandler> request);  // the main loop runs it, perhaps once more
     // Null, reported: the client has gone. Then nothing is sent.
     std::shared_ptr<ServerConnection> ResolveConnection() const;
     uint32_t GetPeerVersion() const { return m_source.peerVersion; }
@@ -44,6 +45,7 @@ protected:
         const auto connection = ResolveConnection();
         if (!connection)
             return kNoErr;
+        packet.ExchangeRefnums(connection.get());
         const MgErr err = packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, m_reply, m_source.uniqueID);
             put(*connection);
@@ -58,7 +60,6 @@ private:
     virtual bool ExecuteSelf() = 0;
 
     static void Execute(std::unique_ptr<TCPServerRequestHandler> request);
-    static void Post(std::unique_ptr<TCPServerRequestHandler> request);
 
     ServerRequestSource m_source;
     const uint32_t m_reply;

@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryManager.h"
+#include "diagnostics/DebugTools.h"
 #include "linker/graph/LinkIdentity.h"
 #include "net/AccessLists.h"
 #include <utility>
@@ -11,6 +12,7 @@
 static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
+    void TellOfUnusable(int32_t setting, CPStrHandle text) override { TellOfUnusablePatterns(setting, text); }
     bool ExportListAllows(UHandle list, const std::string& name, ConstPath file) override
     {
         const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, file);
@@ -38,6 +40,16 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
         entryKind = *reinterpret_cast<const uint32_t*>(*list + sizeof(int32_t)) & kAccessKindMask;
     DSDisposeHandle(list);
     return entryKind != kUnusableAccess;
+}
+
+void TellOfUnusablePatterns(int32_t setting, CPStrHandle patterns)
+{
+    const bool areUnits = setting == 182 || setting == 210;
+    AutoDSHandle<UHandle> list;
+    if (Build(areUnits ? AccessListKind::kUnits : AccessListKind::kHosts, list.Slot(), patterns))
+        return;
+    for (const std::string& pattern : areUnits ? UnusableUnitPatterns(list) : UnusableHostPatterns(list))
+        TellUser("The setting " + CfgToken(setting) + " has a pattern that can't be used, and lets nobody in: " + pattern, kDWarn);
 }
 
 enum class Patterns { kChecked, kAsTheyAre };
@@ -80,6 +92,8 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     }
     if (list)
         std::swap(*list, *built.Slot());
+    if (check == Patterns::kAsTheyAre)
+        TellOfUnusablePatterns(saved.token, *stored);
     if (!saved.settings)
         return kNoErr;
     const bool isDefault = defaults && CPStrEqual(**stored, *defaults);

@@ -132,19 +132,15 @@ void JQAppRefReleaseProc(void* appRef, void*, void*, void*) { (void)JQAppRefRele
 
 MgErr JQAppRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, JQAppRefRelease, CleanupOf(kReleaseJQAppRef)); }
 
-MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
-                       const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
+MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const auto call = [&] { return app->AppDoMethod(appRef, callerContext, method, count, parameters, options, errorText, async, connection); };
-    const MgErr err = app ? frame.Ask(app, call) : kBadAppRefErr;
-    return DefaultsAfterError(err, parameters, 0, uint32_t(count));
+    return DefaultsAfterError(app ? AskFor(app, outcome, [&] { return app->AppDoMethod(appRef, call, outcome); }) : kBadAppRefErr, call);
 }
 
-MgErr JQAppRefAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr JQAppRefAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome)
 {
     AppRefCore* const app = ResolveJQAppRef(appRef);
-    const MgErr err = app ? AskForVector(app, outcome, [&] { return app->AppAttrVector(appRef, vector, options, outcome); }) : kBadAppRefErr;
-    return DefaultsAfterError(err, vector.data(), outcome->failingIndex, uint32_t(vector.size()));
+    const MgErr err = app ? AskFor(app, outcome, [&] { return app->AppAttrVector(appRef, call, outcome); }) : kBadAppRefErr;
+    return DefaultsAfterError(err, call, outcome->failingIndex);
 }

@@ -15,12 +15,9 @@ class GetKQAsyncRef;
 class GetObjAsyncRef;
 class JQObjRef;
 class JQTargetRef;
-class MethAsyncRef;
 class ProjRef;
-class PropAsyncRefBase;
 class QualifiedName;
 class TypeCastAsyncRef;
-struct ConnInfo;
 struct KQRef;
 
 constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machine; never in the jar
@@ -35,6 +32,7 @@ struct KQRefRequest {
     LStrHandle password = nullptr;
     Gexon* caller = nullptr;        // the unit that asks; null: none does
     PStr errorText = nullptr;
+    Caller client = {};             // who asks from elsewhere
 };
 
 // Results are error codes; kInProgressErr: the answer comes through the asynchronous reference that was handed out. Error texts
@@ -51,12 +49,10 @@ public:
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
     // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.
-    virtual MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
-    virtual MgErr AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
-    virtual MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
-                             const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
-    virtual MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
-                              const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection) = 0;
+    virtual MgErr KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome) = 0;
+    virtual MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) = 0;
+    virtual MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
+    virtual MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     // Of an object in a unit, or, without a unit's refnum, in another object.
     virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle,
                             uint32_t, JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) = 0;
@@ -73,19 +69,15 @@ public:
     virtual MgErr DestroyProjRef(ProjRef* ref) = 0;
     virtual MgErr ReleaseJQTargetRef(JQTargetRef* ref) = 0;
     virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
-    virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) = 0;
-    virtual MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
-                              PStr errorText, MethAsyncRef** async, KQRefMethPB* block) = 0;
+    virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
+    virtual MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
-    virtual MgErr ProjAttrVector(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
-                                 PropAsyncRefBase** async) = 0;
-    virtual MgErr ProjDoMethod(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefMethPB* block, PStr errorText,
-                               MethAsyncRef** async) = 0;
+    virtual MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
+    virtual MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
     virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
-    virtual MgErr JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
-                                     PropAsyncRefBase** async) = 0;
-    virtual MgErr JQTargetDoMethod(JQTargetRef* ref, const PropMethOptions& options, KQRefMethPB* block, PStr errorText, MethAsyncRef** async) = 0;
+    virtual MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
+    virtual MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
                                       TypeCastAsyncRef** async) = 0;
 
@@ -141,6 +133,10 @@ uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: n
 MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none. Of another machine: the main thread does it later
 void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
 MgErr JQAppRefArrayRelease(const UHandle refs);  // as compiled code has them: a count, then the refnums. The first error
-MgErr JQAppRefDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
-                       const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection);
-MgErr JQAppRefAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
+MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome);
+inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for those who neither wait nor read a text
+{
+    MethodOutcome unwanted{.mayWait = false};
+    return JQAppRefDoMethod(appRef, call, &unwanted);
+}
+MgErr JQAppRefAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome);

@@ -100,7 +100,7 @@ class AppServerExec final : public IAppServerExec {
     }
     MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, void*, void*) override
     {
-        return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*options));
+        return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*options).Has(PropMethOptions::kLocalCaller) ? kLocalCaller : Caller());
     }
     MgErr KQRefRelease(uint32_t ref) override { return ::KQRefRelease(ref); }
     MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }

@@ -3,7 +3,7 @@
 #include "context/TargetExecBehavior.h"
 #include "server/AppRefCore.h"
 
-// Whoever is not interested in the text or the asynchronous reference passes null, and gets a place here.
+// Of who opens a unit: if he is not interested in the text or the asynchronous reference he passes null, and gets a place here.
 template <class Async> class CallFrame {
 public:
     CallFrame(PStr& errorText, Async**& async) : m_mayWait(async)
@@ -26,18 +26,24 @@ private:
     Async* m_async;
 };
 
-// The same for properties.
-template <class Do> MgErr AskForVector(const AppRefCore* app, VectorOutcome* outcome, Do ask)
+// The same for properties and methods.
+template <class Outcome, class Do> MgErr AskFor(const AppRefCore* app, Outcome* outcome, Do ask)
 {
-    *outcome = {.mayWait = outcome->mayWait};
+    *outcome = Outcome{.mayWait = outcome->mayWait};
     return outcome->mayWait || app->IsThisApp() ? ask() : kArgErr;
 }
 
 constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kInProgressErr; }
 
-inline MgErr DefaultsAfterError(MgErr err, JQObjParamRec* vector, uint32_t from, uint32_t count)
+inline MgErr DefaultsAfterError(MgErr err, const PropertyCall& call, uint32_t from)
 {
     if (IsRealError(err))
-        ResetVectToDefault(vector, int32_t(from), int32_t(count));
+        ResetVectToDefault(call.entries.data(), int32_t(from), int32_t(call.entries.size()));
+    return err;
+}
+inline MgErr DefaultsAfterError(MgErr err, const JQMethCallRec& call)
+{
+    if (IsRealError(err))
+        ResetVectToDefault(call.parameters, 0, call.count);
     return err;
 }

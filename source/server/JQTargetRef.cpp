@@ -89,21 +89,16 @@ MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
 
 MgErr ThisApp::TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
 
-MgErr JQTargetRefAttrVectorEntry(KQRefAttrPB* block, const PropMethOptions& options, PStr errorText, PropAsyncRefBase** async)
+MgErr JQTargetRefAttrVectorEntry(uint32_t number, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
-    block->entryError = kNoErr;
-    block->failingIndex = 0;
     JQTargetRef* ref = nullptr;
-    const MgErr err = ResolveJQTargetRef(block->ref, &ref, true);
-    return err ? err : frame.Ask(ref->App(), [&] { return ref->App()->JQTargetAttrVector(ref, options, block, errorText, async); });
+    const MgErr err = ResolveJQTargetRef(number, &ref, true);
+    return err ? err : AskFor(ref->App(), outcome, [&] { return ref->App()->JQTargetAttrVector(ref, classId, call, outcome); });
 }
 
-MgErr JQTargetRefDoMethodEntry(KQRefMethPB* block, const PropMethOptions& options, PStr errorText, MethAsyncRef** async)
+MgErr JQTargetRefDoMethodEntry(uint32_t number, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
-    block->error = kNoErr;
     JQTargetRef* ref = nullptr;
-    const MgErr err = ResolveJQTargetRef(block->ref, &ref, true);
-    return err ? err : frame.Ask(ref->App(), [&] { return ref->App()->JQTargetDoMethod(ref, options, block, errorText, async); });
+    const MgErr err = ResolveJQTargetRef(number, &ref, true);
+    return err ? err : AskFor(ref->App(), outcome, [&] { return ref->App()->JQTargetDoMethod(ref, classId, call, outcome); });
 }

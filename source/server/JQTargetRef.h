@@ -51,6 +51,5 @@ MgErr JQTargetRefRelease(uint32_t ref);
 MgErr JQTargetRefReleaseCore(JQTargetRef* ref);  // for those that carry out a release
 inline MgErr JQTargetRefTypeCastRef() { return kNotSupportedErr; }
 
-// For the refnum in the block.
-MgErr JQTargetRefAttrVectorEntry(KQRefAttrPB* block, const PropMethOptions& options, PStr errorText, PropAsyncRefBase** async);
-MgErr JQTargetRefDoMethodEntry(KQRefMethPB* block, const PropMethOptions& options, PStr errorText, MethAsyncRef** async);
+MgErr JQTargetRefAttrVectorEntry(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);
+MgErr JQTargetRefDoMethodEntry(uint32_t ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome);

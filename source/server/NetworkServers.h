@@ -55,7 +55,7 @@ public:
     virtual bool TakesReads() const = 0;   // somebody there controls the panel, and answers what is read
     virtual bool TakesMethod(uint32_t method) const = 0;
     // kInProgressErr: the answer comes through *async.
-    virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async) = 0;
+    virtual MgErr SendAttrVector(JQObjRef& object, int32_t classId, const PropertyCall& call, PropAsyncRefBase** async) = 0;
     virtual MgErr SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async) = 0;
 
 protected:
@@ -70,8 +70,8 @@ public:
     // Those who show one unit. *active: which of them controls it; -1: none.
     virtual MgErr ConnectionsOf(const Gexon*, UHandle* records, int32_t* active) { return *active = -1, kNoErr; }
     virtual MgErr NetLoad(bool servers, uint32_t since, UHandle* records) { return kNoErr; }  // GetFPNetLoadTD; since a second
-    virtual bool Flag() { return false; }
-    virtual void SetFlag(bool) {}
+    virtual bool CountsTraffic() { return false; }  // for NetLoad
+    virtual void CountTraffic(bool) {}
 
     // Takes the unit's panel from the client at that address, who is told. kArgErr: he doesn't show it.
     virtual MgErr EndPanelOf(Gexon*, uint32_t ip, uint16_t port) { return kNotSupportedErr; }

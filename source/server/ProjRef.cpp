@@ -48,6 +48,6 @@ MgErr ProjRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, 
 
 MgErr ThisApp::ReleaseProjRef(ProjRef*) { return kArgErr; }
 MgErr ThisApp::DestroyProjRef(ProjRef*) { return kArgErr; }
-MgErr ThisApp::ProjAttrVector(ProjRef*, JQContext*, const PropMethOptions&, KQRefAttrPB*, PStr, PropAsyncRefBase**) { return kArgErr; }
-MgErr ThisApp::ProjDoMethod(ProjRef*, JQContext*, const PropMethOptions&, KQRefMethPB*, PStr, MethAsyncRef**) { return kArgErr; }
+MgErr ThisApp::ProjAttrVector(ProjRef*, int32_t, const PropertyCall&, VectorOutcome*) { return kArgErr; }
+MgErr ThisApp::ProjDoMethod(ProjRef*, int32_t, const JQMethCallRec&, MethodOutcome*) { return kArgErr; }
 MgErr ThisApp::TypeCastProjRef(ProjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }

@@ -7,6 +7,11 @@ PropMethOptions::PropMethOptions(uint32_t word) : m_word(word)
         DBG_REPORT(kDWarn, "setting invalid options(" << DbgFmtHex(word) << ")");
 }
 
+PropMethOptions OptionsToSend(const PropertyCall& call)
+{
+    return PropMethOptions(call.options.Word() | (call.caller.isLocal ? uint32_t(PropMethOptions::kLocalCaller) : 0));
+}
+
 void ResetVectToDefault(JQObjParamRec* vector, int32_t from, int32_t to)
 {
     for (int32_t i = from; i < to; i++)

@@ -1,6 +1,7 @@
 // Properties and methods as clients ask for them: of the application, of units, and of what lies in them.
 #pragma once
 #include "components/Forward.h"
+#include "server/Caller.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
 #include <span>
@@ -34,7 +35,7 @@ void ResetVectToDefault(JQObjParamRec* vector, int32_t from, int32_t to);
 class PropMethOptions {
 public:
     enum Option : uint32_t {
-        kLocalCaller = 0x200,       // from inside the engine: what is refused to clients elsewhere is allowed
+        kLocalCaller = 0x200,       // from inside the engine. What clients elsewhere say of that doesn't count
         kGoOnAfterErrors = 0x1000,  // a vector is worked off to its end, and its first error reported
     };
     PropMethOptions() = default;
@@ -46,10 +47,17 @@ private:
     uint32_t m_word = 0;
 };
 
+class MethAsyncRef;
 class PropAsyncRefBase;
 
 // Properties that are asked for together, and what became of them.
 using PropertyVector = std::span<JQObjParamRec>;
+struct PropertyCall {
+    PropertyVector entries;
+    Caller caller = {};
+    PropMethOptions options = {};
+};
+PropMethOptions OptionsToSend(const PropertyCall& call);  // as other engines and panels know them: they say whose call it is, too
 struct VectorOutcome {
     bool mayWait = true;                // there is somebody to call back. Without him no other machine is asked
     MgErr error = kNoErr;               // of the first that failed
@@ -58,14 +66,20 @@ struct VectorOutcome {
     PropAsyncRefBase* async = nullptr;  // with kInProgressErr: the answer comes through it
 };
 
-// A method of an object.
+// A method that is called, and what became of that.
 struct JQMethCallRec {
-    uint32_t kind;  // 0, 4: of a plug-in, 8: external
-    int32_t method;
-    uint32_t flagsHigh;
-    uint32_t flagsLow;
-    int32_t count;
-    JQObjParamRec* parameters;
+    uint32_t kind = 0;       // of the object: 0, 4: of a plug-in, 8: external
+    int32_t method = 0;
+    uint32_t flagsHigh = 0;  // these two of methods that only the object knows
+    uint32_t flagsLow = 0;
+    int32_t count = 0;
+    JQObjParamRec* parameters = nullptr;
+    Caller caller = {};
+};
+struct MethodOutcome {
+    bool mayWait = true;            // as in VectorOutcome
+    uint8_t errorText[256] = {};
+    MethAsyncRef* async = nullptr;
 };
 
 // What compiled code posts begins so, as ExecPostedProcPB does.

@@ -2,9 +2,6 @@
 #pragma once
 #include "server/AppRefCore.h"
 
-struct AppMethodCall;
-template <class Call> struct Method;
-
 class ThisApp final : public AppRefCore {
 public:
     explicit ThisApp(JQContext* context);
@@ -17,12 +14,10 @@ public:
     MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
     void CheckKQRefObj(KQRef*) override {}
 
-    MgErr KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
-    MgErr AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
-    MgErr KQDoMethod(KQRef* ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
-                           const PropMethOptions& options, PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
-    MgErr AppDoMethod(uint32_t appRef, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters,
-                            const PropMethOptions& options, PStr errorText, MethAsyncRef** async, const ConnInfo* connection) override;
+    MgErr KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome) override;
+    MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) override;
+    MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) override;
+    MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t, LStrHandle, _LStrArray** names, int32_t, LStrHandle, uint32_t,
                           JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;
 
@@ -36,20 +31,16 @@ public:
     MgErr DestroyProjRef(ProjRef* ref) override;
     MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
     MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
-    MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome) override;
-    MgErr ObjDoMethod(JQObjRef* ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options,
-                            PStr errorText, MethAsyncRef** async, KQRefMethPB* block) override;
+    MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
+    MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
                                TypeCastAsyncRef** async) override;
-    MgErr ProjAttrVector(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
-                         PropAsyncRefBase** async) override;
-    MgErr ProjDoMethod(ProjRef* ref, JQContext* callerContext, const PropMethOptions& options, KQRefMethPB* block, PStr errorText,
-                       MethAsyncRef** async) override;
+    MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
+    MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
     MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
-    MgErr JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& options, KQRefAttrPB* block, PStr errorText,
-                             PropAsyncRefBase** async) override;
-    MgErr JQTargetDoMethod(JQTargetRef* ref, const PropMethOptions& options, KQRefMethPB* block, PStr errorText, MethAsyncRef** async) override;
+    MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
+    MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t, PStr** out, PStr errorText,
                               TypeCastAsyncRef** async) override;
 
@@ -58,17 +49,10 @@ public:
     void DPrintfAppRef(const char* format, ...) const override;  // one line for the log; the text stands first in it
 
     // What the vectors and methods above come to when nothing has to wait, and what calls that waited do.
-    MgErr AppAttrVectorInternal(PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
-    MgErr AppDoMethodInternal(int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
-                              MethAsyncRef** async, const ConnInfo* connection);
-    MgErr AppDoMethodImplementation(const Method<AppMethodCall>& method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                                    PStr errorText, MethAsyncRef** async, const ConnInfo* connection);
-    MgErr KQAttrVectorInternal(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
-    MgErr KQDoMethodInternal(KQRef* ref, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
-                             MethAsyncRef** async, KQRefMethPB* block);
-    MgErr ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
-    MgErr ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
-                              MethAsyncRef** async, KQRefMethPB* block);
+    MgErr AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* outcome);
+    MgErr AppDoMethodInternal(const JQMethCallRec& call, MethodOutcome* outcome);
+    MgErr KQAttrVectorInternal(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome);
+    MgErr KQDoMethodInternal(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome);
 
 private:
     uint32_t m_selfRef;

@@ -2,6 +2,7 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "text/strings/LString.h"
+#include <string_view>
 
 class PathRef;
 

@@ -163,6 +163,14 @@ static int32_t EventSpeaksOfDataSpace(const int32_t* event, void* dataSpace)
     return PurgeDSHeaderEvents(event, static_cast<DataSpace*>(dataSpace));
 }
 
+// What it has made to be woken by may still be on its way back into its code.
+static void WaitForCallbacks(const Gexon* unit)
+{
+    const AlignedBlock* const code = unit->m_execution.codeBlock;
+    if (code && unit->Kind() != kPxCallerKQ && unit->Kind() != kPxCalleeKQ)
+        WaitForOccurCallbacksIn(code->data, uint32_t(code->size));
+}
+
 void DisposeDataSpace(DataSpace* dataSpace)
 {
     DSHeader* const header = dataSpace->Header();
@@ -170,6 +178,7 @@ void DisposeDataSpace(DataSpace* dataSpace)
     Component<IFrontPanelExec>::Get().ProcessUpdateQueue(dataSpace, unit, 0);
     ResetDSRemove(dataSpace);
     WaitForDataSpaceIdle(header);
+    WaitForCallbacks(unit);
     Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfDataSpace, dataSpace);  // also what a clump has posted as it ended
     CodeDisposeMsg(dataSpace);
     if (!header->typeMap)

@@ -133,4 +133,40 @@ TEST(IniFile, StaysWholeWithoutMemory)
     EXPECT_EQ(Shown(ini.get()), "[C]k=1");
 }
 
+// A power cut leaves them in a file. They still stand there when the rest has been saved.
+TEST(IniFile, KnowsWhatZeroBytesMayHaveTaken)
+{
+    const struct {
+        const char* what;
+        std::string text;
+        bool mayLackRule, mayLackSpeed;
+    } cases[] = {
+        {"none", "[A]\r\nspeed=1\r\n", false, false},
+        {"at the end", "[A]\r\nspeed=1\r\n\0"s, false, false},
+        {"behind a value", "[A]\r\nspeed=1\0\r\n"s, false, true},
+        {"behind a value in quotes", "[A]\r\nspeed=\"1\"\0\r\n"s, false, false},
+        {"in a comment", "[A]\r\n; ru\0le\r\nspeed=1\r\n"s, false, false},
+        {"in a name", "[A]\r\nru\0le=2\r\nspeed=1\r\n"s, true, false},
+        {"in the first letter", "[A]\r\n\0ule=2\r\nspeed=1\r\n"s, true, false},
+        {"in a section's name", "[\0]\r\nrule=2\r\n[A]\r\nspeed=1\r\n"s, true, false},
+        {"several in a row", "[A]\r\n\0\0\0\r\nspeed=1\r\n"s, true, false},
+        {"several behind a section", "[A]\0\0speed=1\r\n"s, true, false},
+        {"several behind a value", "[A]\r\nspeed=1\0\0\0"s, true, true},
+        {"beside the rule", "[A]\r\nrule=2\r\n\0\0\0\r\nspeed=1\r\n"s, false, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const IniFileHolder ini = Parsed(c.text);
+        EXPECT_EQ(IniMayLack(ini.get(), "A", "rule"), c.mayLackRule);
+        EXPECT_EQ(IniMayLack(ini.get(), "A", "speed"), c.mayLackSpeed);
+        std::string written;
+        EXPECT_EQ(IniWriteBody(ini.get(), &written), kIniOk);
+        EXPECT_EQ(written, c.text);
+        for (const char* const key : {"rule", "speed"}) {
+            EXPECT_EQ(IniWriteString(ini.get(), "A", key, "3"), kIniOk);
+            EXPECT_FALSE(IniMayLack(ini.get(), "A", key));
+        }
+    }
+}
+
 }  // namespace

@@ -5,8 +5,11 @@
 #include "support/EngineThread.h"
 #include "support/SettingsServices.h"
 #include "support/TestApp.h"
+#include "support/TimeLimit.h"
+#include <atomic>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <latch>
 #include <thread>
 
 namespace {
@@ -156,6 +159,40 @@ TEST(CallDbgInfo, DropsWhatIsReportedMeanwhileUnlessItIsFatal)
     EXPECT_EQ(gDbgInfoSettings.dwarnsLogged, 1);
     nested->severity = kDAbort;
     EXPECT_DEATH(Report(kDWarn, "outer"), "nested");
+}
+
+// Others report meanwhile, and what they say comes behind.
+TEST(CallDbgInfo, LetsNobodyElseWaitForTheLogsDisk)
+{
+    struct SlowDisk : StringOutputBase {
+        explicit SlowDisk(std::string* log) : m_log(log) {}
+        void VPrintData(const char* format, va_list args) override
+        {
+            isBusy.count_down();
+            answers.wait();
+            char text[2049];
+            m_log->append(text, FormatIntoBuffer(text, sizeof text - 1, format, args));
+        }
+        std::latch isBusy{1}, answers{1};
+
+    private:
+        std::string* const m_log;
+    };
+    DebugTools tools;
+    std::string log;
+    auto* const disk = new SlowDisk(&log);
+    delete std::exchange(gDbgInfoSettings.logOutput, disk);
+    EngineThread first([] { Report(kDWarn, "first"); });
+    disk->isBusy.wait();
+    std::atomic<bool> hasReported = false;
+    EngineThread other([&] { Report(kDWarn, "other"), hasReported = true; });
+    for (LongWait wait; !hasReported && wait.GoesOn();)
+        std::this_thread::yield();
+    EXPECT_TRUE(hasReported);
+    disk->answers.count_down();
+    first.Join();
+    other.Join();
+    EXPECT_THAT(log, testing::ContainsRegex("DWarn: first(.|\n)*DWarn: other"));
 }
 
 TEST(GetDbgCache, CollectsWarningsUntilItIsStopped)

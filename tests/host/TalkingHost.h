@@ -1,10 +1,12 @@
 // A development host on a thread of its own, and the units that it sends.
 #pragma once
 #include "core/memory/AutoDeletor.h"
+#include "core/threads/ThEvent.h"
 #include "host/connection/RTEstablish.h"
 #include "links/units/KQLinkObj.h"
 #include "net/JQSocket.h"
 #include "panels/units/KQImageRecord.h"
+#include "support/TimeLimit.h"
 #include "text/streams/OutputBuf.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -12,6 +14,7 @@
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <optional>
 #include <stdexcept>
 
 inline std::string Bytes(const void* data, size_t size) { return {static_cast<const char*>(data), size}; }
@@ -37,16 +40,13 @@ inline std::string HostMessage(uint32_t sequence, int32_t opCode, const std::str
 // A host on a thread of its own, which answers while the engine waits for it.
 class TalkingHost {
 public:
-    // Expected: by the engine's answer; else he is refused.
-    explicit TalkingHost(uint16_t port, uint32_t expected = 0, uint32_t version = kRTProtocolVersion) : m_socket(SocketOpen(false))
+    // Expected: by the engine's answer; else he is refused. Who wants to be served comes again until the one before him is forgotten.
+    explicit TalkingHost(uint16_t port, uint32_t expected = 0, uint32_t version = kRTProtocolVersion)
     {
-        EXPECT_EQ(m_socket.Connect({0x7F000001, port}), 0);
-        RTEstablishHeader header{};
-        header.verifier = kRTVerifier;
-        header.protocolVersion = version;
-        Send(Bytes(&header, sizeof header));
-        Receive(&header, sizeof header);
-        EXPECT_EQ(header.result, expected);
+        uint32_t result = Greet(port, version);
+        for (LongWait wait; !expected && result == kOtherHostConnected && wait.GoesOn(); result = Greet(port, version))
+            ThSleep(1);
+        EXPECT_EQ(result, expected);
     }
     // The beginning of a message, of which more is announced than comes.
     void TellPart(int32_t opCode, const std::string& data)
@@ -98,6 +98,17 @@ public:
     std::string tail;  // of what was heard last
 
 private:
+    uint32_t Greet(uint16_t port, uint32_t version)
+    {
+        m_socket.emplace(SocketOpen(false));
+        EXPECT_EQ(m_socket->Connect({0x7F000001, port}), 0);
+        RTEstablishHeader header{};
+        header.verifier = kRTVerifier;
+        header.protocolVersion = version;
+        Send(Bytes(&header, sizeof header));
+        Receive(&header, sizeof header);
+        return header.result;
+    }
     static size_t Moved(int32_t size)
     {
         if (size <= 0)
@@ -107,16 +118,16 @@ private:
     void Send(const std::string& bytes)
     {
         for (size_t done = 0; done < bytes.size();) {
-            done += Moved(m_socket.Send(bytes.data() + done, int32_t(bytes.size() - done)));
+            done += Moved(m_socket->Send(bytes.data() + done, int32_t(bytes.size() - done)));
         }
     }
     void Receive(void* to, size_t size)
     {
         for (size_t done = 0; done < size;) {
-            done += Moved(m_socket.Recv(static_cast<char*>(to) + done, int32_t(size - done)));
+            done += Moved(m_socket->Recv(static_cast<char*>(to) + done, int32_t(size - done)));
         }
     }
-    JQSocket m_socket;
+    std::optional<JQSocket> m_socket;
     uint32_t m_sequence = 0;
 };
 

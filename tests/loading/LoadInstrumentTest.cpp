@@ -26,6 +26,7 @@
 #include "platform/FileFaults.h"
 #include "support/Sequences.h"
 #include "support/UnitFiles.h"
+#include "support/UnitTables.h"
 #include "support/ZipImage.h"
 #include "types/kinds/TestDatum.h"
 #include "units/interfaces/ExecKQ.h"
@@ -38,7 +39,6 @@
 #include <random>
 #include <set>
 #include <thread>
-#include <zlib.h>
 
 namespace {
 
@@ -162,28 +162,6 @@ TEST_F(LoadInstrumentTest, SaysThatATemplateIsInMemory)
 
 // -- Damaged files
 
-static constexpr struct { _ResourceType type; int32_t id = 0; bool isPacked = false; uint32_t believedFrom = 0; } kParts[] = {
-    {MakeQuadChar("JQSR")}, {MakeQuadChar("vers"), 4}, {MakeQuadChar("VCTP"), 0, true}, {MakeQuadChar("TM80"), 0, true}, {MakeQuadChar("CONP")},
-    {MakeQuadChar("DFDS"), 0, true}, {MakeQuadChar("KQCD"), 0, true, 32}, {MakeQuadChar("LIds")}, {MakeQuadChar("LIkq")}};
-
-static std::string Unpacked(const std::string& bytes)
-{
-    std::string plain(ReadBE32(bytes.data()), '\0');
-    uLongf size = plain.size();
-    EXPECT_EQ(uncompress(reinterpret_cast<Bytef*>(plain.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()) + 4, bytes.size() - 4), Z_OK);
-    return plain;
-}
-
-static std::string Packed(const std::string& plain)
-{
-    uLongf size = compressBound(plain.size());
-    std::string bytes(4 + size, '\0');
-    WriteBE32(bytes.data(), int32_t(plain.size()));
-    EXPECT_EQ(compress(reinterpret_cast<Bytef*>(bytes.data()) + 4, &size, reinterpret_cast<const Bytef*>(plain.data()), plain.size()), Z_OK);
-    bytes.resize(4 + size);
-    return bytes;
-}
-
 // Changes a byte, cuts the end off, or both. Machine code is believed: only what stands before it changes, but for the place of the list by
 // which its calls are bound.
 static std::string Damaged(std::string bytes, uint32_t believedFrom, std::mt19937& random)
@@ -199,21 +177,12 @@ static std::string Damaged(std::string bytes, uint32_t believedFrom, std::mt1993
 
 static void DamageUnit(const std::string& path, std::mt19937& random)
 {
-    const PathRef place(path, PathRef::kStringUnix);
-    const auto& part = kParts[random() % std::size(kParts)];
-    int32_t refnum = 0;
-    UHandle handle = nullptr;
-    ASSERT_EQ(ROpenFile(&place, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
-    ASSERT_EQ(RGet(refnum, part.type, part.id, &handle), kNoErr);
-    std::string bytes(reinterpret_cast<char*>(*handle), DSGetHandleSize(handle));
-    bytes = part.isPacked && random() % 8 ? Packed(Damaged(Unpacked(bytes), part.believedFrom, random)) : Damaged(bytes, 0, random);
-    ASSERT_EQ(RRemove(handle, refnum), kNoErr);
-    if (random() % 16) {
-        handle = nullptr;
-        ASSERT_EQ(DSCopyBlockToHandle(&handle, bytes.data(), bytes.size()), kNoErr);
-        ASSERT_EQ(RAdd(handle, refnum, part.type, part.id, nullptr), kNoErr);
-    }
-    ASSERT_EQ(RCloseFile(refnum), kNoErr);
+    const UnitTable& table = kUnitTables[random() % std::size(kUnitTables)];
+    ChangeTable(path, table, [&](const std::string& bytes) -> std::optional<std::string> {
+        const std::string changed =
+            table.isPacked && random() % 8 ? Packed(Damaged(Unpacked(bytes), table.believedFrom, random)) : Damaged(bytes, 0, random);
+        return random() % 16 ? std::optional(changed) : std::nullopt;
+    });
 }
 
 TEST_F(LoadInstrumentTest, SurvivesDamagedFiles)

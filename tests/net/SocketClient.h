@@ -3,6 +3,7 @@
 #include "net/JQSocket.h"
 #include "net/NConn.h"
 #include "platform/Sockets.h"
+#include <cerrno>
 #include <functional>
 #include <gtest/gtest.h>
 #include <memory>
@@ -69,6 +70,19 @@ public:
         return Await(NCWriteTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this)));
     }
     bool HasNews() const { return ::HasNews(m_socket); }
+    // Says nothing more, and waits until the server has read all and closes the connection.
+    void Leave()
+    {
+        int32_t fd = -1;
+        EXPECT_EQ(NCGetRawNetObject(m_socket, &fd), kNoErr);
+        EXPECT_EQ(shutdown(fd, SHUT_WR), 0);
+        m_runUntil([=] {
+            char rest[4096];
+            ssize_t got = 0;
+            while ((got = recv(fd, rest, sizeof rest, MSG_DONTWAIT)) > 0) {}
+            return !got || errno != EAGAIN;
+        });
+    }
     MgErr Receive(void* data, int32_t size)  // all of it
     {
         return Await(NCReadTimed(m_socket, data, &size, -1, Done, reinterpret_cast<uint32_t>(this), kReadAll));

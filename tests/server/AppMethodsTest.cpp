@@ -29,18 +29,19 @@ protected:
     }
 
     // Each place is a value of the caller, or null.
-    MgErr Call(int32_t method, std::vector<void*> places, uint32_t options = PropMethOptions::kLocalCaller)
+    MgErr Call(int32_t method, std::vector<void*> places, const Caller& caller = kLocalCaller)
     {
         std::vector<JQObjParamRec> parameters(places.size());
         for (size_t i = 0; i < places.size(); i++)
             parameters[i].data = places[i];
-        return m_self->AppDoMethod(0, nullptr, method, int32_t(places.size()), parameters.data(), PropMethOptions(options), m_text, nullptr, nullptr);
+        m_outcome = {.mayWait = false};
+        return m_self->AppDoMethod(0, {.method = method, .count = int32_t(places.size()), .parameters = parameters.data(), .caller = caller}, &m_outcome);
     }
 
     AlignedTypes m_types;
     JQContext* m_context;
     std::unique_ptr<ThisApp> m_self;
-    uint8_t m_text[256] = {};
+    MethodOutcome m_outcome;
 };
 
 TEST_F(AppMethods, SaySoWhenTheyDoNotExist)
@@ -49,7 +50,7 @@ TEST_F(AppMethods, SaySoWhenTheyDoNotExist)
              {2004, 1036}, {2010, 1036}, {2399, 1036}, {2014, kNoErr}, {2005, kNotInThisSystemErr}, {2097, kNotSupportedErr}, {2338, 1072}})
         EXPECT_EQ(Call(method, {nullptr}), err) << method;
     m_context->Config().appPropertiesEnabled = 0;
-    EXPECT_EQ(Call(2014, {nullptr}, 0), 1032);
+    EXPECT_EQ(Call(2014, {nullptr}, {}), 1032);
 }
 
 TEST_F(AppMethods, KeepOneValueForEachName)

@@ -51,10 +51,10 @@ protected:
     }
     template <class T> MgErr Write(uint32_t id, T value) { return AppSetAttribute(*m_self, FindAppProperty(id), &value, nullptr, nullptr); }
 
-    MgErr Vector(std::span<JQObjParamRec> entries, uint32_t options)
+    MgErr Vector(std::span<JQObjParamRec> entries, const Caller& caller, uint32_t options = 0)
     {
         m_outcome = VectorOutcome();
-        return m_self->AppAttrVector(0, entries, PropMethOptions(options), &m_outcome);
+        return m_self->AppAttrVector(0, {entries, caller, PropMethOptions(options)}, &m_outcome);
     }
 
     AlignedTypes m_types;
@@ -201,13 +201,13 @@ TEST_F(AppProperties, AVectorStopsAtItsFirstErrorUnlessItGoesOn)
         entries[i].data = data[i];
         entries[i].type = GetuL();
     }
-    EXPECT_EQ(Vector(entries, PropMethOptions::kLocalCaller), kNoErr);
+    EXPECT_EQ(Vector(entries, kLocalCaller), kNoErr);
     EXPECT_EQ(m_outcome.error, 1028);
     EXPECT_EQ(m_outcome.failingIndex, 2u);
     EXPECT_EQ(os, 14u);
     EXPECT_EQ(unknown + processor, 0u) << "what wasn't read has its default";
 
-    EXPECT_EQ(Vector(entries, PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), kNoErr);
+    EXPECT_EQ(Vector(entries, kLocalCaller, PropMethOptions::kGoOnAfterErrors), kNoErr);
     EXPECT_EQ(m_outcome.failingIndex, 2u);
     EXPECT_EQ(processor, 14u);
 }
@@ -218,7 +218,7 @@ TEST_F(AppProperties, WhatAnswersLaterNeedsSomebodyToCallBack)
     JQObjParamRec entry;
     entry.id = kWebStatus, entry.data = &on;
     m_outcome = {.mayWait = false};
-    EXPECT_EQ(m_self->AppAttrVector(0, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &m_outcome), kNoErr);
+    EXPECT_EQ(m_self->AppAttrVector(0, {{&entry, 1}, kLocalCaller}, &m_outcome), kNoErr);
     EXPECT_EQ(m_outcome.error, kArgErr);
     EXPECT_EQ(m_outcome.async, nullptr);
 }
@@ -229,9 +229,9 @@ TEST_F(AppProperties, ClientsElsewhereMayBeShutOut)
     JQObjParamRec entry;
     entry.flags = kParamIsRead, entry.id = kOSCode, entry.data = &os;
     m_context->Config().appPropertiesEnabled = 0;
-    EXPECT_EQ(Vector({&entry, 1}, 0), 1032);
+    EXPECT_EQ(Vector({&entry, 1}, {}), 1032);
     EXPECT_EQ(os + m_outcome.failingIndex, 0u);
-    EXPECT_EQ(Vector({&entry, 1}, PropMethOptions::kLocalCaller), kNoErr);
+    EXPECT_EQ(Vector({&entry, 1}, kLocalCaller), kNoErr);
     EXPECT_EQ(os, 14u);
 }
 
@@ -241,9 +241,10 @@ TEST_F(AppProperties, ClientsElsewhereCannotChooseTheTypeOfAValue)
     for (const uint32_t flags : {0u, uint32_t(kParamHasOwnFlags)}) {
         JQObjParamRec entry;
         entry.flags = kParamIsRead | flags, entry.id = kVersion, entry.data = tooSmall, entry.type = GetuB();
-        EXPECT_EQ(Vector({&entry, 1}, 0), kNoErr);
+        EXPECT_EQ(Vector({&entry, 1}, {}), kNoErr);
         EXPECT_EQ(m_outcome.error, kFailureErr);
-        EXPECT_EQ(m_self->AppDoMethod(0, nullptr, 2156, 1, &entry, PropMethOptions(), m_outcome.errorText, nullptr, nullptr), kFailureErr);
+        MethodOutcome called;
+        EXPECT_EQ(m_self->AppDoMethod(0, {.method = 2156, .count = 1, .parameters = &entry}, &called), kFailureErr);
     }
 }
 

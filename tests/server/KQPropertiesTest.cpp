@@ -120,22 +120,23 @@ TEST_F(KQProperties, WhatChangesTheUnitAsksOnceForAReservation)
     entries[2].id = kType, entries[2].data = &type, entries[2].flags = kParamIsRead;
     m_unit->m_persistFlags1 |= kKQSubroutine;
     VectorOutcome outcome;
-    const auto vector = [&](uint32_t options) {
+    const auto vector = [&](const Caller& caller) {
         outcome = VectorOutcome();
-        return m_self->KQAttrVector(m_ref, entries, PropMethOptions(options), &outcome);
+        return m_self->KQAttrVector(m_ref, {entries, caller, PropMethOptions(PropMethOptions::kGoOnAfterErrors)}, &outcome);
     };
-    EXPECT_EQ(vector(PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), kNoErr);
+    EXPECT_EQ(vector(kLocalCaller), kNoErr);
     EXPECT_EQ(outcome.error, 1027);
     EXPECT_EQ(outcome.failingIndex, 1u);
     EXPECT_EQ(type, 1u);
     EXPECT_EQ(m_unit->m_clientRefs.served, 0u);
     m_context->Config().kqPropertiesEnabled = 0;
-    EXPECT_EQ(vector(0), 1032);
+    EXPECT_EQ(vector({}), 1032);
 
     Use(kControlKQ);
     m_context->Config().kqPropertiesEnabled = 1;
     JQObjParamRec run;
-    EXPECT_EQ(m_self->KQDoMethod(m_ref, nullptr, 1003, 1, &run, PropMethOptions(), outcome.errorText, nullptr, nullptr), 1035) << "a control has nothing to run";
+    MethodOutcome called;
+    EXPECT_EQ(m_self->KQDoMethod(m_ref, {.method = 1003, .count = 1, .parameters = &run}, &called), 1035) << "a control has nothing to run";
 }
 
 // Who asks again would hear that they are kept.

@@ -83,15 +83,16 @@ class MemberAnswers : public ServedUnitTest {
 protected:
     MgErr Ask(Whose whose, Access access, uint32_t number)
     {
-        const PropMethOptions local(PropMethOptions::kLocalCaller);
-        uint8_t value[64] = {}, text[256];
+        uint8_t value[64] = {};
         JQObjParamRec entry;
+        const JQMethCallRec call{.method = int32_t(number), .count = 1, .parameters = &entry, .caller = kLocalCaller};
+        MethodOutcome called{.mayWait = false};
         if (access == kCall)
-            return whose == kApp ? m_self->AppDoMethod(0, nullptr, int32_t(number), 1, &entry, local, text, nullptr, nullptr)
-                                 : m_self->KQDoMethod(m_ref, nullptr, int32_t(number), 1, &entry, local, text, nullptr, nullptr);
+            return whose == kApp ? m_self->AppDoMethod(0, call, &called) : m_self->KQDoMethod(m_ref, call, &called);
         entry.id = number, entry.data = value, entry.flags = access == kRead ? uint32_t(kParamIsRead) : 0;
         VectorOutcome outcome;
-        const MgErr err = whose == kApp ? m_self->AppAttrVector(0, {&entry, 1}, local, &outcome) : m_self->KQAttrVector(m_ref, {&entry, 1}, local, &outcome);
+        const PropertyCall property{{&entry, 1}, kLocalCaller};
+        const MgErr err = whose == kApp ? m_self->AppAttrVector(0, property, &outcome) : m_self->KQAttrVector(m_ref, property, &outcome);
         return err ? err : outcome.error;
     }
 };

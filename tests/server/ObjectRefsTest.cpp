@@ -33,9 +33,9 @@ public:
     explicit FakeObserver(bool controls) : m_controls(controls) {}
     bool TakesReads() const override { return m_controls; }
     bool TakesMethod(uint32_t) const override { return m_controls; }
-    MgErr SendAttrVector(JQObjRef&, int32_t, PropertyVector vector, const PropMethOptions&, PropAsyncRefBase**) override
+    MgErr SendAttrVector(JQObjRef&, int32_t, const PropertyCall& call, PropAsyncRefBase**) override
     {
-        for (const JQObjParamRec& entry : vector)
+        for (const JQObjParamRec& entry : call.entries)
             seen += entry.data ? 'x' : '-';
         return result;
     }
@@ -263,25 +263,23 @@ TEST_F(ObjectRefs, WhoShowsThePanelAnswers)
     JQObjParamRec entries[2];
     entries[0].data = entries[1].data = &value;
     entries[1].flags = kParamIsRead, entries[1].type = GetuL();
-    const auto vector = [&](uint32_t options) {
-        return JQObjRefAttrVector(ref, kControl, entries, PropMethOptions(options), &outcome);
-    };
-    EXPECT_EQ(vector(0), kNoErr);
+    const auto vector = [&](const Caller& caller) { return JQObjRefAttrVector(ref, kControl, {entries, caller}, &outcome); };
+    EXPECT_EQ(vector({}), kNoErr);
     EXPECT_EQ(value, 7u) << "nobody shows it";
     m_panels.observers = {&watches, &controls};
-    EXPECT_EQ(vector(0), kNoErr);
+    EXPECT_EQ(vector({}), kNoErr);
     EXPECT_EQ(watches.seen, "x-");
     EXPECT_EQ(controls.seen, "xx");
     controls.result = 66;  // the connection is closed
-    EXPECT_EQ(vector(0), 66);
+    EXPECT_EQ(vector({}), 66);
     EXPECT_EQ(value, 0u) << "what could not be read has its default";
     m_context->Config().controlPropertiesEnabled = 0;
-    EXPECT_EQ(vector(0), 1032);
+    EXPECT_EQ(vector({}), 1032);
     controls.result = kNoErr;
-    EXPECT_EQ(vector(PropMethOptions::kLocalCaller), kNoErr);
+    EXPECT_EQ(vector(kLocalCaller), kNoErr);
     controls.seen.clear();
-    EXPECT_EQ(JQObjRefDoMethod(ref, nullptr, kControl, {0, 42, 0, 0, 0, nullptr}, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr),
-              kNoErr);
+    MethodOutcome called;
+    EXPECT_EQ(JQObjRefDoMethod(ref, kControl, {.method = 42, .caller = kLocalCaller}, &called), kNoErr);
     EXPECT_EQ(controls.seen, "42");
 }
 

@@ -28,14 +28,15 @@ public:
         return kNoErr;
     }
 
-    using Opt = const PropMethOptions&;
+    using Properties = const PropertyCall&;
+    using Method = const JQMethCallRec&;
     MgErr GetRefByName(uint32_t, const QualifiedName&, const KQRefRequest&, KQRef**, GetKQAsyncRef**) override { return 1; }
     MgErr GetRefByPath(uint32_t, ConstPath, const KQRefRequest&, KQRef**, GetKQAsyncRef**) override { return 1; }
     void CheckKQRefObj(KQRef*) override {}
-    MgErr KQAttrVector(KQRef*, PropertyVector, Opt, VectorOutcome*) override { return 1; }
-    MgErr AppAttrVector(uint32_t, PropertyVector, Opt, VectorOutcome*) override { return 1; }
-    MgErr KQDoMethod(KQRef*, JQContext*, int32_t method, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return method; }
-    MgErr AppDoMethod(uint32_t, JQContext*, int32_t, int32_t, JQObjParamRec*, Opt, PStr, MethAsyncRef**, const ConnInfo*) override { return 1; }
+    MgErr KQAttrVector(KQRef*, Properties, VectorOutcome*) override { return 1; }
+    MgErr AppAttrVector(uint32_t, Properties, VectorOutcome*) override { return 1; }
+    MgErr KQDoMethod(KQRef*, Method call, MethodOutcome*) override { return call.method; }
+    MgErr AppDoMethod(uint32_t, Method, MethodOutcome*) override { return 1; }
     MgErr GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, LStrHandle, _LStrArray**, int32_t, LStrHandle, uint32_t, JQObjRef**, std::string*,
                     GetObjAsyncRef**) override { return 1; }
     MgErr ReleaseAppRef(uint32_t appRef) override { return FreeAppRef(appRef); }
@@ -46,15 +47,15 @@ public:
     MgErr DestroyProjRef(ProjRef*) override { return 1; }
     MgErr ReleaseJQTargetRef(JQTargetRef*) override { return 1; }
     MgErr DestroyJQTargetRef(JQTargetRef*) override { return 1; }
-    MgErr ObjAttrVector(JQObjRef*, int32_t, PropertyVector, Opt, VectorOutcome*) override { return 1; }
-    MgErr ObjDoMethod(JQObjRef*, JQContext*, int32_t, JQMethCallRec, Opt, PStr, MethAsyncRef**, KQRefMethPB*) override { return 1; }
+    MgErr ObjAttrVector(JQObjRef*, int32_t, Properties, VectorOutcome*) override { return 1; }
+    MgErr ObjDoMethod(JQObjRef*, int32_t, Method, MethodOutcome*) override { return 1; }
     MgErr TypeCastObjRef(JQObjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
-    MgErr ProjAttrVector(ProjRef*, JQContext*, Opt, KQRefAttrPB*, PStr, PropAsyncRefBase**) override { return 1; }
-    MgErr ProjDoMethod(ProjRef*, JQContext*, Opt, KQRefMethPB*, PStr, MethAsyncRef**) override { return 1; }
+    MgErr ProjAttrVector(ProjRef*, int32_t, Properties, VectorOutcome*) override { return 1; }
+    MgErr ProjDoMethod(ProjRef*, int32_t, Method, MethodOutcome*) override { return 1; }
     MgErr TypeCastProjRef(ProjRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
     MgErr TypeCastKQRef(KQRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
-    MgErr JQTargetAttrVector(JQTargetRef*, Opt, KQRefAttrPB*, PStr, PropAsyncRefBase**) override { return 1; }
-    MgErr JQTargetDoMethod(JQTargetRef*, Opt, KQRefMethPB*, PStr, MethAsyncRef**) override { return 1; }
+    MgErr JQTargetAttrVector(JQTargetRef*, int32_t, Properties, VectorOutcome*) override { return 1; }
+    MgErr JQTargetDoMethod(JQTargetRef*, int32_t, Method, MethodOutcome*) override { return 1; }
     MgErr TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) override { return 1; }
     bool Equal(const AppRefCore* other) const override { return other == this; }
     bool IsThisApp() const override { return false; }
@@ -289,15 +290,15 @@ TEST_F(References, TargetsAreReadAndReleased)
     properties[0].id = 0x5D37C003, properties[0].data = &unused;
     properties[1].id = 0x5D37C001, properties[1].data = &url;
     properties[0].flags = properties[1].flags = kParamIsRead;
-    KQRefAttrPB block;
-    block.ref = ref->SelfRef(), block.count = 2, block.properties = properties;
-    EXPECT_EQ(JQTargetRefAttrVectorEntry(&block, PropMethOptions(PropMethOptions::kLocalCaller | PropMethOptions::kGoOnAfterErrors), nullptr, nullptr),
+    const uint32_t number = ref->SelfRef();
+    VectorOutcome outcome;
+    EXPECT_EQ(JQTargetRefAttrVectorEntry(number, kJQTargetClass, {properties, kLocalCaller, PropMethOptions(PropMethOptions::kGoOnAfterErrors)}, &outcome),
               kNotSupportedErr);
-    EXPECT_EQ(block.failingIndex, 1u);
+    EXPECT_EQ(outcome.failingIndex, 1u);
     EXPECT_EQ(LHStrLen(url), m_context->GetJQTarget()->URL()[0]);
     DSDisposeHandle(url);
-    EXPECT_EQ(JQTargetRefRelease(block.ref), kNoErr);
-    EXPECT_EQ(JQTargetRefRelease(block.ref), kBadObjRefErr);
+    EXPECT_EQ(JQTargetRefRelease(number), kNoErr);
+    EXPECT_EQ(JQTargetRefRelease(number), kBadObjRefErr);
     EXPECT_EQ(JQTargetRefRelease(0), kBadObjRefErr);
 }
 

@@ -13,11 +13,11 @@ struct Asked {
     MgErr Call(int32_t number, MgErr result, bool marked = true, const std::function<void()>& inside = {})
     {
         const SerializeKQServerCall guard(marked);
-        const ReplayedMethod call = [=, this](PStr, MethAsyncRef**) { return order.push_back(number), inside ? inside() : void(), result; };
+        const ReplayedMethod call = [=, this](MethodOutcome*) { return order.push_back(number), inside ? inside() : void(), result; };
         if (!guard.ShouldSerialize())
-            return call(nullptr, nullptr);
+            return call(nullptr);
         MethAsyncRef* later = nullptr;
-        const MgErr err = SerializeMethod(nullptr, 1, number, 0, nullptr, call, &later);
+        const MgErr err = SerializeMethod(nullptr, 1, {.method = number}, call, &later);
         later->cbak = Answered;
         later->uDat = this;
         return err;

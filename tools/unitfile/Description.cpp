@@ -242,6 +242,17 @@ static Instances ReadInstances(std::istringstream& words)
     return how.empty() ? Instances::kOneForEachCall : Instances::kPool;
 }
 
+static int32_t ReadPriority(std::istringstream& words)
+{
+    static constexpr std::string_view kNames[] = {"background", "normal", "high", "highest", "critical"};
+    std::string name;
+    words >> name;
+    const auto found = std::ranges::find(kNames, name);
+    if (found == std::end(kNames))
+        throw std::runtime_error("which priority? background, normal, high, highest, critical");
+    return int32_t(found - kNames);
+}
+
 void Reader::ReadLine(std::istringstream& words)
 {
     std::string what;
@@ -285,9 +296,11 @@ void Reader::ReadLine(std::istringstream& words)
         m_unit.instances = ReadInstances(words);
     else if (what == "subroutine")
         m_unit.isSubroutine = true;
+    else if (what == "priority")
+        m_unit.priority = ReadPriority(words);
     else
         throw std::runtime_error("\"" + what + "\" is not known: input, output, chart, keep, cluster, clump, call, variable, channel, cell, fifo, wire, node, probe, library, class, type, "
-                                                 "reentrant, subroutine");
+                                                 "reentrant, subroutine, priority");
 }
 
 // The code has kept values by their names alone.

@@ -10,6 +10,8 @@
 //   reentrant pool           calls share a few instances
 //   subroutine               the caller's thread runs it at once, and nothing else until it has ended. It has one clump, which never
 //                            waits, and calls only other subroutines
+//   priority critical        of its clumps: background, normal as without this line, high, highest, critical. Who waits in a critical one
+//                            by RealWait(gElement->runner, moment, MilliSecs(), 0) goes on at that moment, and keeps the thread
 //   library Pump.jqclass     the library beside the unit that lists it. Or Drives.jqlibp, a packed one that holds the unit, or
 //                            Drives.jqlibp:Gears.jqlib, one in that
 //   class   Pump.jqclass     a class beside the unit whose data it uses. Or Drives.jqlibp:Pump.jqclass, one in a packed library
@@ -127,6 +129,7 @@ struct UnitDescription {
     bool isProbe = false;
     bool isSubroutine = false;
     Instances instances = Instances::kOne;
+    int32_t priority = 1;  // 0 to 4
     std::string library;  // empty: it belongs to none
     std::vector<std::string> classes;
     TypeDefinition definition;                // that the unit is

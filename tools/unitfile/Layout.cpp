@@ -9,7 +9,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 48, kChartedValues = 100;
+constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 24, kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }
@@ -104,6 +104,14 @@ uint32_t UnitLayout::WaveformEntry(uint32_t i) const
     return chart ? chart->waveform : 0;
 }
 
+void UnitLayout::AddFormers()
+{
+    for (const UnitDatum& terminal : m_terminals) {
+        const bool isHandle = !terminal.type.flat && terminal.type.Size() == 4 && !terminal.type.td.IsUDClassInst();
+        m_formers.push_back(terminal.use == DatumUse::kInput && isHandle ? Add(terminal.type.td, kPlain) : 0);
+    }
+}
+
 CallPlace UnitLayout::Call(uint32_t i) const
 {
     CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), m_map.GetDSOffset(m_calls[i].record), {}};
@@ -144,6 +152,8 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
         m_variableTypes.push_back(Add(variable.type.td, kPlain));
     AddNodes();
     AddCharts();
+    AddFormers();
+    m_signals = Add(Words(kSignalsSize), kPlain);
     Check(m_types.AddTD(GetVoidTD().GetTDImpPtr()));
     m_flags.push_back(0);
     Check(m_types.AddTD(m_pane.GetTDImpPtr()));
@@ -161,7 +171,7 @@ TerminalPlace UnitLayout::Terminal(uint32_t i) const
     const TDRCluster record(entry.GetTD());
     const int32_t start = entry.GetDSOffset();
     return {start + record.GetEltOffset(1), start + record.GetEltOffset(2), start + record.GetEltOffset(3),
-            m_map.GetDSOffset(m_pointers) + 4 * int32_t(i)};
+            m_map.GetDSOffset(m_pointers) + 4 * int32_t(i), start, m_formers[i] ? m_map.GetDSOffset(m_formers[i]) : 0};
 }
 
 VariablePlace UnitLayout::Variable(uint32_t i) const { return {m_map.GetDSOffset(m_variables) + kVariableRecordSize * int32_t(i), m_variableTypes[i]}; }

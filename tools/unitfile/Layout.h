@@ -9,6 +9,8 @@ struct TerminalPlace {
     int32_t transfer;   // that panels see
     int32_t operate;    // that panels set
     int32_t pointer;    // to whichever the code has to read
+    int32_t status;     // a struct FPDCOStatus
+    int32_t former;     // of an input that holds a handle: the value before; 0: it needs none
 };
 
 struct EntryPoints {  // in the unit's code block
@@ -38,6 +40,7 @@ public:
     int32_t Kept(uint32_t i) const { return m_map.GetDSOffset(m_kept + i); }
     uint32_t KeptEntry(uint32_t i) const { return m_kept + i; }  // in the type map
     uint32_t TerminalEntry(uint32_t i) const { return m_terminalTypes + i; }
+    int32_t Signals() const { return m_map.GetDSOffset(m_signals); }  // the unit's struct UnitSignals
     int32_t Clump(uint32_t i) const { return m_map.GetDSOffset(m_clumps) + 64 * int32_t(i); }
     CallPlace Call(uint32_t i) const;
     VariablePlace Variable(uint32_t i) const;
@@ -63,6 +66,7 @@ private:
     void AddCall(const UnitCall& call);
     void AddNodes();
     void AddCharts();
+    void AddFormers();
     std::string StartBlock(const EntryPoints& code) const;
     void WriteNodes(JQDataWriter& writer) const;
     const ChartEntries* FindChart(uint32_t terminal) const;  // null: it has none
@@ -77,6 +81,8 @@ private:
     DSTM m_map;
     uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
     std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
+    std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
+    uint32_t m_signals;
     uint32_t m_variables = 0;
     std::vector<uint32_t> m_variableTypes;
     int32_t m_callees = -1;         // the entry with all places that the linker fills

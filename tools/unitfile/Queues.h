@@ -19,7 +19,8 @@ struct QueueWait {
 };
 enum { kGoesOn = 1170, kAtBack = 2 };
 
-/* A queue for values of a type, such as TypeOf_word, with room for so many; -1: for any number. It goes when the run has ended. */
+/* A queue for values of a type, such as TypeOf_word, with room for so many; -1: for any number. It goes when the program has ended, or with
+   DisposeQueue: a unit that others call makes one in each call. */
 static inline unsigned NewQueue(int type, int room)
 {
     unsigned char isNew;
@@ -27,6 +28,8 @@ static inline unsigned NewQueue(int type, int room)
     QueueObtain(gElement, 0, gDataSpace->typeMap, type, 1, &isNew, &queue, room, 0);
     return queue;
 }
+
+static inline void DisposeQueue(unsigned queue) { QueueRelease1(gElement, queue, 1, 0, 0, -1, 0, 0); }
 
 /* What a clump waits with; each needs one of its own, for room in a queue or for an element. 0: no memory. */
 #define QueueWasFull QueueTimeoutWrite
@@ -53,7 +56,9 @@ static inline struct QueueWait* NewQueueWait(int (*timedOut)(void*))
 /* "return Enqueue(queue, &word, -1, wait, Again, Sent);" goes on with Sent when the word is in the queue; the kept value then
    holds something else. When it had to wait for room it goes on with Again, which looks at IsStopped and calls Enqueue again.
    "return Dequeue(queue, &word, -1, wait, Taken);" goes on with Taken, which looks at IsStopped. Milliseconds: -1 waits for ever.
-   If then HadNoMemory(wait), nothing has happened. */
+   If then QueueTimeIsUp(wait), nothing came in that time, or until the queue ended: the value is still the old one. If
+   HadNoMemory(wait), nothing has happened. */
+static inline int QueueTimeIsUp(const struct QueueWait* wait) { return wait->unsatisfied; }
 static inline int HadNoMemory(const struct QueueWait* wait) { return wait->error == kNoMemory; }
 static inline ResumePoint Enqueue(unsigned queue, void* datum, int milliseconds, struct QueueWait* wait, void* woken, void* done)
 {

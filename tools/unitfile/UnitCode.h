@@ -91,13 +91,41 @@ static inline struct LStr** SetText(struct LStr*** to, const char* text)
     return *to;
 }
 
-enum { kEvenUnwatched = 3 };
+enum { kTheNewest = 2, kEvenUnwatched = 3 };
+
+static inline void FreeValue(int type, void* value, int size) { DeflateDataDSTM(gDataSpace->typeMap, type, value, (char*)value + size); }
+
+/* Whether somebody has set the input on its panel since the run began, and no caller gave its value. */
+static inline int IsSetOnPanel(int pointer, int value, int status)
+{
+    return *(char**)UNIT_AT(pointer) == UNIT_AT(value) && ((volatile struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
+}
+/* Of a value that is one handle. Another clump may be reading the old one: it goes with the next change. */
+static inline void TakeFromPanel(int element, int type, int value, int former, int status)
+{
+    unsigned char* isNew = &((struct FPDCOStatus*)UNIT_AT(status))->changedOnPanel;
+    void* handle = 0;
+    if (!__atomic_exchange_n(isNew, 0, __ATOMIC_ACQ_REL))
+        return;
+    if (ReadDCOTransferData(gDataSpace, element, &handle, kTheNewest, 0, 0)) {
+        *isNew = 1;  /* there was no memory for it */
+        return;
+    }
+    handle = __atomic_exchange_n((void**)UNIT_AT(value), handle, __ATOMIC_ACQ_REL);
+    handle = __atomic_exchange_n((void**)UNIT_AT(former), handle, __ATOMIC_ACQ_REL);
+    FreeValue(type, &handle, sizeof handle);
+}
 
 /* An output that holds handles takes over what it is given, and its former value goes. Panels get a copy. */
-static inline void FreeValue(int type, void* value, int size) { DeflateDataDSTM(gDataSpace->typeMap, type, value, (char*)value + size); }
 static inline void ShowCopy(int element, const void* value) { WriteDCOTransferData(gDataSpace, element, value, kEvenUnwatched, 0, 0, 0); }
 static inline void ShowOutput(int element, const void* value) { WriteFlatTransferData(gDataSpace, element, value, 0, 0); }
-static inline void StartClump(int place) { CondSchedClmp(UNIT_AT(place), -1, 1, 0, gElement); }
+/* It may have ended before, anywhere in its code. */
+static inline void StartClump(int place, ResumePoint (*run)(struct QElement*))
+{
+    struct QElement* clump = (struct QElement*)UNIT_AT(place);
+    clump->resumePoint = run;
+    CondSchedClmp(clump, -1, 1, 0, gElement);
+}
 /* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
 static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
 static inline void EndClump(void)
@@ -183,6 +211,7 @@ static void GiveOutputs(struct KQParam* call);
 static struct QElement* EndCall(void);
 
 #include "unitfile/CallCode.h"
+#include "unitfile/WaitCode.h"
 
 static ResumePoint LeaveUnit(void)
 {
@@ -197,6 +226,7 @@ static ResumePoint LeaveUnit(void)
 static inline ResumePoint RunIsDone(void)
 {
     struct KQParam* call = CallOfUnit();
+    EndSignals(SignalsOf(gDataSpace));
     if (call)
         GiveOutputs(call);
     return call && IsWatchedCall() ? TellOfCall(kPanelMayClose) : LeaveUnit();
@@ -250,52 +280,6 @@ static inline ResumePoint EnterMethod(struct ClassValue** value, const char* met
     return callee ? callee->entryAddress : 0;
 }
 
-enum { kWhenRunEnds = 2, kWhenClumpIsStopped = 6 };
-
-/* Occurrences, by which clumps wait for each other. The engine takes them back when the run has ended. */
-static inline unsigned NewOccurrence(void)
-{
-    unsigned occurrence = AllocOccur();
-    RTSetCleanupProc(DeallocOccur, (void*)occurrence, kWhenRunEnds);
-    return occurrence;
-}
-static inline void SetOccurrence(unsigned occurrence) { Occur(occurrence); }
-
-/* A wait can be over while its clump still begins it. Then the clump goes on by itself, and nobody else runs it meanwhile: its unit
-   might end, and be gone. */
-enum { kWaitBegins = 1, kWaitIsOver = 2 };
-static int WaitHasEnded(void* clump)
-{
-    unsigned begins = kWaitBegins;
-    return __atomic_compare_exchange_n(&((struct QElement*)clump)->codeWord, &begins, kWaitIsOver, 0, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)
-               ? 0 : (EnQRunQ(clump), 0);
-}
-
-/* What a clump waits with: for that occurrence, or with 0 only for time to pass. Each clump needs its own. Without memory it is one
-   that waits for nothing. */
-enum { kNoWaiter = 1 };
-static inline unsigned NewWaiter(unsigned occurrence)
-{
-    unsigned waiter = AllocOccurHdlr(occurrence ? occurrence : NewOccurrence(), WaitHasEnded, gElement);
-    RTSetCleanupProc(DeallocOccurHdlr, (void*)waiter, kWhenRunEnds);
-    return waiter;
-}
-
-/* "return WaitFor(waiter, 500, Next);" goes on with Next after so many milliseconds (-1: never), or when the occurrence
-   is set before; also when the unit is stopped, which Next then has to look for. */
-static inline ResumePoint WaitFor(unsigned waiter, int milliseconds, ResumePoint (*next)(struct QElement*))
-{
-    if (RTSetCleanupProc(FireOccurHdlr, (void*)waiter, kWhenClumpIsStopped))
-        return next;  /* it is stopped already */
-    gElement->resumePoint = next;
-    gElement->codeWord = kWaitBegins;
-    if (OnOccurrenceWithTimeoutForExec(waiter, 0, milliseconds, gElement) == kNoWaiter)
-        gElement->codeWord = kWaitIsOver;
-    else if (IsStopped())  /* perhaps before the waiter was ready to be woken */
-        FireOccurHdlr(waiter);
-    return __atomic_exchange_n(&gElement->codeWord, 0, __ATOMIC_ACQ_REL) == kWaitIsOver ? next : 0;
-}
-
 /* A shared variable. The linker writes its record, and the unit makes a node for each direction of it: when it is loaded, without
    the registers of a clump, so these work on the data space that they get. */
 struct UnitVariable {
@@ -304,7 +288,6 @@ struct UnitVariable {
     void* access[2];     /* what they work through: themselves, or nodes behind them */
     void* data;          /* of one that lives in the engine; 0: it is reached by calls */
     unsigned waiter;
-    struct QElement* watcher;  /* 0: its wait has been ended, and the waiter hears of no news any more */
     int error;
     int kind;
     unsigned fifos[2];   /* through which the nodes of some get and give their values */
@@ -389,33 +372,12 @@ static inline void WriteVariable(struct UnitVariable* variable, unsigned type, c
         variable->error = SharedVariableProcsWrite(gDataSpace, type, variable->access[1], value, &status, &flag);
 }
 
-/* The watcher is stopped, now or before it waits. The engine has made its waiter, and wakes it at once: so nothing may be looked at
-   once it waits. It gets an occurrence that has gone in place of the news. */
-static int EndWatch(unsigned place)
-{
-    struct UnitVariable* variable = (struct UnitVariable*)place;
-    if (!variable->watcher)
-        return 0;
-    const unsigned gone = AllocOccur();
-    BindOccurHdlr(variable->waiter, gone, EnQRunQ, variable->watcher);
-    variable->watcher = 0;
-    return DeallocOccur(gone);
-}
-
+/* The engine makes its waiter, for the clump that asks first. */
 static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milliseconds, ResumePoint (*next)(struct QElement*))
 {
-    if (variable->waiter && !variable->watcher) {
-        SharedVariableProcsUnreserve(variable->waiter);
-        variable->waiter = 0;
-    }
-    if (!variable->waiter) {  /* else a stop may just have taken the watcher off, and the next run has to see that */
-        variable->watcher = gElement;
+    if (!variable->waiter)
         variable->error = SharedVariableProcsReserve(variable->access[0], &variable->waiter, gElement);
-    }
-    if (!variable->waiter || RTSetCleanupProc(EndWatch, variable, kWhenClumpIsStopped))
-        return next;
-    gElement->resumePoint = next;
-    return OnOccurrenceWithTimeoutForExec(variable->waiter, 0, milliseconds, gElement) == kNoWaiter ? next : 0;
+    return variable->waiter ? WaitFor(variable->waiter, milliseconds, next) : next;
 }
 
 /* What the code says. Some variables are copied in 8 bytes, whatever their type. */
@@ -528,15 +490,20 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
 
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
    in both cases the unit's own element starts the clumps. UnitResume is where a call goes on that was suspended. */
-#define UNIT_ENTRY(clumps, calls, charts)                                                 \
+#define UNIT_ENTRY(clumps, calls, charts, signals)                                        \
+    static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace)              \
+    {                                                                             \
+        return (struct UnitSignals*)((char*)dataSpace + signals);                 \
+    }                                                                             \
     static struct QElement* EndCall(void)                                         \
     {                                                                             \
         return kIsSubroutine ? SubrKQExit(&gDataSpace->entry) : KQExit(&gDataSpace->entry); \
     }                                                                             \
     static ResumePoint StartRun(void)                                             \
     {                                                                             \
+        BeginSignals(SignalsOf(gDataSpace));                                      \
         for (unsigned i = 0; i < sizeof clumps / sizeof clumps[0]; i++)           \
-            *(ResumePoint (**)(struct QElement*))UNIT_AT(clumps[i].place + 12) = clumps[i].run; \
+            ((struct QElement*)UNIT_AT(clumps[i].place))->resumePoint = clumps[i].run; \
         gElement = &gDataSpace->entry.callee;                                     \
         if (kIsSubroutine)                                                        \
             return clumps[0].run(gElement);                                       \
@@ -565,14 +532,18 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
     {                                                                             \
         const int isReady = dataSpace->initialized;                               \
         const int error = NormalKQInitProc(dataSpace);                           \
-        if (!isReady && !error)                                                   \
-            PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);     \
-        return error;                                                             \
+        if (isReady || error)                                                     \
+            return error;                                                         \
+        *SignalsOf(dataSpace) = (struct UnitSignals){{0}, {0}};                      \
+        PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 1);         \
+        return 0;                                                                 \
     }                                                                             \
     static int UnitDispose(struct DSHeader* dataSpace)                            \
     {                                                                             \
-        if (dataSpace->initialized)                                               \
+        if (dataSpace->initialized) {                                             \
+            EndAllSignals(SignalsOf(dataSpace));                                  \
             PrepareCharts(dataSpace, charts, sizeof charts / sizeof(int), 0);     \
+        }                                                                         \
         return NormalKQDisposeProc(dataSpace);                                      \
     }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
@@ -581,9 +552,7 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         dataSpace->procs[kProcEntry] = (CodeProc)UnitEntry;                       \
         if (!kIsSubroutine)                                                       \
             dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                   \
-        if (sizeof charts) {  /* else the engine's own do */                      \
-            dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                     \
-            dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;               \
-        }                                                                         \
+        dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
+        dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                   \
         UNIT_PROCS(dataSpace)                                                     \
     }

@@ -74,14 +74,14 @@ static std::string FlatDefaults(const UnitLayout& layout, TMTypeList& types, con
 // The unit's own record. The signature tells whether callers were made for this connector pane.
 static std::string Header(const std::string& pane, const UnitDescription& unit)
 {
-    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kAnySystem = 0x00010000, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000, kSubroutine = 0x20000;
+    constexpr uint32_t kReentrant = 0x20, kPool = 0x80, kCanBeDebugged = 0x40000200, kProbe = 1, kStandard = 2, kControl = 6, kStrictDefinition = 0x300000, kSubroutine = 0x20000;
     const Instances instances = unit.instances;
     const bool isDefinition = !unit.definition.file.empty();
     const uint32_t kind = isDefinition ? kStrictDefinition : unit.isSubroutine ? kSubroutine : 0;
     const uint32_t flags = kind | (instances == Instances::kOne ? 0 : instances == Instances::kPool ? kReentrant | kPool : kReentrant);
     std::string header(136, '\0');
     const std::pair<int, uint32_t> words[] = {{0, kUnitVersion}, {4, flags}, {24, unit.nodes.empty() ? 0 : kCanBeDebugged}, {28, 1},
-                                               {32, kAnySystem | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
+                                               {32, uint32_t(unit.priority) << 16 | (isDefinition ? kControl : unit.isProbe ? kProbe : kStandard)}, {36, 0xFFFFFFFF}, {112, 0x1000}};
     for (auto [place, value] : words)
         WriteBE32(&header[place], value);
     MD5Digest digest;
@@ -300,13 +300,26 @@ static std::string Macro(const std::string& name, const DatumType& type, int32_t
 
 static std::string TypeEntry(const std::string& name, uint32_t entry) { return "enum { TypeOf_" + name + " = " + std::to_string(entry) + " };\n"; }
 
+// What the panel has now, unless a caller gave the value.
+static std::string InputAccess(const UnitDatum& input, const TerminalPlace& place, uint32_t i)
+{
+    const std::string type = input.type.cType, given = "**(" + type + "**)" + At(place.pointer), value = std::to_string(place.operate),
+                      status = std::to_string(place.status), isSet = "if (IsSetOnPanel(" + std::to_string(place.pointer) + ", " + value + ", " + status + ")) ";
+    std::string body = "return " + given + ";";
+    if (input.type.flat)
+        body = type + " value = " + given + "; " + isSet + "ReadFlatTransferData(gDataSpace, " + std::to_string(i) + ", &value, 0, 0); return value;";
+    else if (place.former)
+        body = isSet + "TakeFromPanel(" + std::to_string(i) + ", TypeOf_" + input.name + ", " + value + ", " + std::to_string(place.former) + ", " + status + "); " + body;
+    return type + " Get_" + input.name + "(void) { " + body + " }\n";
+}
+
 static std::string TerminalAccess(const UnitDatum& terminal, const UnitLayout& layout, uint32_t i)
 {
     const DatumType& type = terminal.type;
     const TerminalPlace place = layout.Terminal(i);
     std::string text = TypeEntry(terminal.name, layout.TerminalEntry(i)) + "static inline ";
     if (terminal.use == DatumUse::kInput)
-        return text + type.cType + " Get_" + terminal.name + "(void) { return **(" + type.cType + "**)" + At(place.pointer) + "; }\n";
+        return text + InputAccess(terminal, place, i);
     const std::string datum = Datum(type, place.value);
     text += "void Set_" + terminal.name + "(" + type.cType + " value) { ";
     if (!type.flat)
@@ -426,10 +439,10 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         const std::string place = std::to_string(layout.Clump(i));
         prototypes += "ResumePoint " + unit.clumps[i] + "(struct QElement* element);\n";
         table += "{" + place + ", " + unit.clumps[i] + "}, ";
-        starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + "); }\n";
+        starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + ", " + unit.clumps[i] + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\n" + Tables(unit, layout) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kCharts)\n" + starts;
+           "};\n" + Tables(unit, layout) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)

@@ -12,16 +12,22 @@ static int32_t ClumpNumber(const QElement* clump)  // from 1, as its description
     return clump >= header->clumps && place < header->clumpCount ? int32_t(place) + 1 : 0;
 }
 
+static void Write(std::string_view line)
+{
+    constexpr int32_t kForSlowReaders = 10'000;
+    WriteToConsoleFromHandler(line, kForSlowReaders);
+}
+
 void DescribeCrash()
 {
     const QElement* const clump = GetCurrentQElement();
     const Gexon* const unit = clump ? clump->dataSpace->unit : nullptr;
     if (!unit)
-        return WriteToConsole("The engine crashed outside of program units.\n");
+        return Write("The engine crashed outside of program units.\n");
     // One line at once: other threads write, too.
     char line[320];
     const int32_t number = ClumpNumber(clump);
     const int length = number ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d\n", unit->m_identity.FileName().c_str(), int(number))
                              : std::snprintf(line, sizeof line, "The engine crashed in %.255s\n", unit->m_identity.FileName().c_str());
-    WriteToConsole({line, size_t(length)});
+    Write({line, size_t(length)});
 }

@@ -297,6 +297,9 @@ static MgErr StartSettings()
     if (err)
         return err;
     gUnattended = GetSetting("unattended");
+    TellOfLostRules();
+    for (const int32_t number : {209, 210, 233})
+        TellOfUnusablePatterns(number, GetAccessSetting(number)->rules);
     const AccessSetting* const hosts = GetAccessSetting(233);
     std::string rules;
     const MgErr readErr = CfgGetDefault(kCfgStdString, CfgToken(hosts->number), &rules);

@@ -11,6 +11,7 @@
 #include "files/manager/SystemDirs.h"
 #include "platform/Modules.h"
 #include "text/strings/StringUtils.h"
+#include <algorithm>
 
 // The setting's path. Where there is none, that file of the engine's folder becomes it, so that a host finds it.
 static PathRef PathSetting(int32_t number, const char* defaultFile)
@@ -29,23 +30,49 @@ static PathRef PathSetting(int32_t number, const char* defaultFile)
     return path;
 }
 
+// Who may connect, and to what: what holds in place of a setting that got lost.
+struct Rules {
+    int32_t setting;
+    ConstPStr closed;
+};
+constexpr Rules kRules[] = {{181, kOnlyThisMachine}, {182, kNoUnits}, {209, kOnlyThisMachine}, {210, kNoUnits}, {233, kOnlyThisMachine}, {444, kOnlyThisMachine}};
+
+static bool IsLostRule(const std::string& key)
+{
+    return GetConfigManager()->MayLack(key) && std::ranges::any_of(kRules, [&](const Rules& rules) { return CfgToken(rules.setting) == key; });
+}
+
+// The engine's own settings win, also those about who may connect that its file has lost.
 static void AddSetting(const std::string& key, const std::string& value)
 {
     std::string present;
-    if (CfgGetDefault(kCfgStdString, key, &present) != kConfigNotSetErr)
+    if (CfgGetDefault(kCfgStdString, key, &present) != kConfigNotSetErr || IsLostRule(key))
         return;
     if (const MgErr err = GetConfigManager()->Write(kCfgStdString, key, &value, true))
         DBG_REPORT(kDPrintf, "The application's setting " << key.c_str() << " cannot be used, error " << err);
 }
 
-// What can't be read may have said who may connect, and to what.
-static void LetOnlyThisMachineIn(const PathRef& settings)
+template <class IsLost> static std::vector<Rules> LostRules(const PathRef& file, IsLost isLost)
 {
-    TellUser("The application's settings in " + settings.ToString(PathRef::kStringDisplay) + " can't be read: no other machine may connect", kDWarn);
-    for (const int32_t hosts : {181, 209, 233, 444})
-        AddSetting(CfgToken(hosts), StdStringFromPStr(kOnlyThisMachine));
-    for (const int32_t units : {182, 210})
-        AddSetting(CfgToken(units), StdStringFromPStr(kNoUnits));
+    std::vector<Rules> lost;
+    std::string names;
+    for (const Rules& rules : kRules)
+        if (const std::string name = CfgToken(rules.setting); isLost(name)) {
+            lost.push_back(rules);
+            names += ' ' + name;
+        }
+    if (!names.empty())
+        TellUser("The settings in " + file.ToString(PathRef::kStringDisplay) + " are damaged. Nobody from elsewhere may connect by those that may "
+                 "be missing, until they are there again:" + names, kDWarn);
+    return lost;
+}
+
+void TellOfLostRules()
+{
+    PathRef file(PathRef::kAbsolute);
+    Path out = &file;
+    OrThrow(CfgGetPrefFilePath(&out));
+    (void)LostRules(file, [](const std::string& name) { return GetConfigManager()->MayLack(name); });
 }
 
 // Its section has the name of the file.
@@ -60,9 +87,9 @@ static void AddSettingsBeside(const PathRef& application)
     if (!path.IsFile())
         return;
     const IniFileHolder ini(OrThrow(IniNew(false)));
-    IniSetReadFlags(ini.get(), kIniReadDoubleQuotes | kIniReadOnlyText);
-    if (IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str()))
-        return LetOnlyThisMachineIn(path);
+    const bool isRead = !IniLoadFile(ini.get(), path.ToString(PathRef::kStringUnix).c_str());
+    for (const Rules& rules : LostRules(path, [&](const std::string& key) { return !isRead || IniMayLack(ini.get(), name, key); }))
+        AddSetting(CfgToken(rules.setting), StdStringFromPStr(rules.closed));
     std::string_view key, value;
     for (int32_t i = 1; IniGetKeyAt(ini.get(), name, i, &key) && IniGetValueAt(ini.get(), name, i, &value); i++)
         AddSetting(std::string(key), std::string(value));

@@ -8,4 +8,7 @@
 // open at the beginning, such as the log's file, goes by the engine's settings alone.
 MgErr InitStartupAppSettings();
 
+// Names the rules about who may connect that zero bytes in the settings may have taken: until somebody sets them again, others hold.
+void TellOfLostRules();
+
 void PrependAppFoldersToPath();  // shared libraries are looked for beside the application, too, and in "data" there

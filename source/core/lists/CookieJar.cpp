@@ -6,6 +6,7 @@
 #include "core/times/Clock.h"
 #include <atomic>
 #include <cstring>
+#include <random>
 
 // A cookie: a generation from 1 to 4095 in the high 12 bits, so that no cookie is below 0x100000, and the entry's
 // index in the others.
@@ -119,6 +120,22 @@ template <class Visit> static void ForEachLiveEntry(MCJar jar, Visit visit)  // 
     }
 }
 
+// Cookies of another engine, and of other jars, mostly lead nowhere: each jar begins somewhere else, and so does each engine.
+static uint32_t FirstGeneration()
+{
+    static constinit std::atomic<uint32_t> next = 0;
+    static const uint32_t start = [] {
+        try {
+            return uint32_t(std::random_device()());
+        } catch (const std::exception&) {
+            return MilliSecs();
+        }
+    }();
+    constexpr uint32_t kStep = 0x9E3779B1;  // the golden ratio: those of many jars lie far apart
+    const uint32_t generation = (start + next.fetch_add(kStep, std::memory_order_relaxed)) >> kIndexBits;
+    return generation ? generation : 1;
+}
+
 MCJar MCNewJar() { return MCNewJarEx(sizeof(void*), false); }
 MCJar MCNewBigJar(uint32_t infoSize) { return MCNewJarEx(infoSize, false); }
 
@@ -129,10 +146,7 @@ MCJar MCNewJarEx(uint32_t infoSize, int32_t refCounted)
     auto* jar = static_cast<MCJar>(DSNewPClr(sizeof(MCJarRec)));
     if (!jar)
         return nullptr;
-    // Jars seldom start in the same millisecond, so a cookie given to the wrong jar is mostly noticed.
-    jar->generation = MilliSecs() & kGenerationMask;
-    if (jar->generation == 0)
-        jar->generation = 1;
+    jar->generation = FirstGeneration();
     jar->infoSize = infoSize;
     jar->entrySize = sizeof(Entry) + ((infoSize + 7) & ~7u);
     jar->refCounted = refCounted;

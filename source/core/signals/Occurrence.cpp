@@ -205,7 +205,7 @@ static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms, const uint8_t* mark
 
 MgErr OnOccurrence(uint32_t handler, int32_t reset) { return Arm(handler, reset, -1); }
 MgErr OnOccurrenceWithTimeout(uint32_t handler, int32_t reset, int32_t ms) { return Arm(handler, reset, ms); }
-MgErr OnOccurrenceOrStop(uint32_t handler, int32_t reset, const uint8_t* mark) { return Arm(handler, reset, -1, mark); }
+MgErr OnOccurrenceOrStop(uint32_t handler, int32_t reset, const uint8_t* mark, int32_t ms) { return Arm(handler, reset, ms, mark); }
 
 MgErr CancelOnOccur(uint32_t cookie)
 {

@@ -52,6 +52,8 @@ MgErr CancelOnOccur(uint32_t handler);
 MgErr FireOccurHdlr(uint32_t handler);       // fires it now if it is armed, marked as timed out
 int32_t HandlerTimedOut(uint32_t handler);   // 1: it last fired by time-out, or because its occurrence went
 
+// Code is about to go: returns when no other thread is in a callback there. The engine's own code never goes.
+void WaitForOccurCallbacksIn(const void* code, uint32_t size);
 // Returns when no callback of this handler is running on another thread; inside such a callback it waits only for
 // the others. A handler that has been freed is not waited for. Hold no lock that the callback takes.
 void WaitForOccurCallback(uint32_t handler);

@@ -1,6 +1,7 @@
 #include "core/signals/OccurrenceState.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThEvent.h"
+#include "platform/Processor.h"
 #include <utility>
 
 static int32_t gMainThreadGroupIndex;
@@ -11,22 +12,59 @@ public:
     explicit OwnCall(occh* handler);  // wants the lock
     ~OwnCall();
     OwnCall(const OwnCall&) = delete;
+    bool IsIn(const void* code, uint32_t size) const { return reinterpret_cast<uintptr_t>(proc) - reinterpret_cast<uintptr_t>(code) < size; }
 
     occh* const handler;
+    const OccurProc proc;
     const OwnCall* const outer;
+    const bool mayGo;  // the code that is called, with its program
+    OwnCall* next = nullptr;
 };
 static thread_local const OwnCall* tOwnCalls;
+static constinit OwnCall* gCallsOfPrograms;  // of all threads, under the lock
 
-OwnCall::OwnCall(occh* called) : handler(called), outer(tOwnCalls)
+OwnCall::OwnCall(occh* called) : handler(called), proc(called->proc), outer(tOwnCalls), mayGo(!IsOwnCode(reinterpret_cast<const void*>(proc)))
 {
     handler->references.fetch_add(1, std::memory_order_relaxed);
     tOwnCalls = this;
+    if (mayGo)
+        next = std::exchange(gCallsOfPrograms, this);
 }
 
 OwnCall::~OwnCall()
 {
     tOwnCalls = outer;
+    if (mayGo) {
+        const ThMutexHolder lock(gOccMutex);
+        OwnCall** place = &gCallsOfPrograms;
+        while (*place != this)
+            place = &(*place)->next;
+        *place = next;
+    }
     ReleaseHandler(handler);
+}
+
+static bool IsOwn(const OwnCall* wanted)
+{
+    const OwnCall* call = tOwnCalls;
+    while (call && call != wanted)
+        call = call->outer;
+    return call;
+}
+
+static bool RunsElsewhereIn(const void* code, uint32_t size)
+{
+    const ThMutexHolder lock(gOccMutex);
+    const OwnCall* call = gCallsOfPrograms;
+    while (call && (!call->IsIn(code, size) || IsOwn(call)))
+        call = call->next;
+    return call;
+}
+
+void WaitForOccurCallbacksIn(const void* code, uint32_t size)
+{
+    while (RunsElsewhereIn(code, size))
+        ThSleep(1);
 }
 
 static uint32_t NextCount(uint32_t count) { return count + 1 == kNeverSet ? count + 2 : count + 1; }
@@ -130,12 +168,11 @@ void CallHandler(occh* handler)
     // What has happened to the occurrence so far is answered by this call.
     if (handler->occurrence && !handler->timedOut)
         handler->seen = handler->strict ? NextCount(handler->seen) : handler->occurrence->count;
-    OccurProc proc = handler->proc;
     void* arg = handler->arg;
     const OwnCall call(handler);
     ThMutexRelease(gOccMutex);
-    if (proc)
-        proc(arg);
+    if (call.proc)
+        call.proc(arg);
     else
         DBG_REPORT(kDWarn, "NULL callback for occurrence handler " << handler->cookie << "; skipped call");
 }

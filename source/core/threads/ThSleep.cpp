@@ -18,11 +18,13 @@ void ThSleep(uint32_t ms)
     taskDelay(ms && ticks < INT32_MAX ? ticks + 1 : ticks);
 }
 
+// The tick that it names begins when the clock shows it. A tick may pass before the wait begins, hence the clock is read again.
 uint32_t ThSleepUntil(uint32_t target, uint32_t now)
 {
-    int32_t ms = MillisecCmp(target, now);
-    if (ms <= 0)
+    if (MillisecCmp(target, now) <= 0)
         return now;
-    ThSleep(ms);
-    return MilliSecs();
+    CallThWaitHook();
+    for (now = MilliSecs(); MillisecCmp(target, now) > 0; now = MilliSecs())
+        taskDelay(TicksForMillisecs(MillisecCmp(target, now)));
+    return now;
 }

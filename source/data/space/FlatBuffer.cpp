@@ -11,11 +11,12 @@ uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, u
 }
 
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
-                                 uint32_t version, const Endianizer* order, int32_t options, RoomForData* room)
+                                 uint32_t version, const Endianizer* order, int32_t options, RoomForData* room, IRefnumExchange* refnums)
 {
     MemInputBuf input(bytes, length);
     JQDataReader reader(&input, version, context, order, options);
     reader.ShareRoom(room);
+    reader.GetDataOptions()->refnums = refnums;
     const uint32_t read = reader.ReadData(type, datum, 1);
     MgErr failure;
     (void)input.GetDataPointer(0, failure);  // only asks for the buffer's own error

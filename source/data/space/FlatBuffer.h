@@ -3,12 +3,15 @@
 #include "text/streams/Endianizer.h"
 #include "types/core/descriptors/TDR.h"
 
+class IRefnumExchange;
 class RoomForData;
 
 // Big-endian. The caller has made room for FlatSizeTDR bytes. The address behind the last one; after an error, which is
 // reported, as far as it came.
 uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version);
 // The bytes read. After a failure length + 1, with the error in *err unless that is null: the datum then holds nothing.
-// kFlattenedDataErr: there are too few bytes. Options are for the readers of the kinds. Room: of all data that come with these.
+// kFlattenedDataErr: there are too few bytes. Options are for the readers of the kinds. Room: of all data that come with these. Refnums:
+// with those who sent them; null: they are this engine's.
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
-                                 uint32_t version, const Endianizer* order, int32_t options, RoomForData* room = nullptr);
+                                 uint32_t version, const Endianizer* order, int32_t options, RoomForData* room = nullptr,
+                                 IRefnumExchange* refnums = nullptr);

@@ -127,8 +127,9 @@ static const Waveform& WaveformAt(const uint8_t* points, int32_t eltSize, int32_
     return *reinterpret_cast<const Waveform*>(points + size_t(index) * eltSize);
 }
 
-MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void* waveforms, int32_t count, ChartHistory* history,
-                                const TDR& type, const ChartPlace& place)
+// Several plots come in one write: what begins with the one before is no step back in time. That one is null for the first of a write.
+static MgErr AppendWaveforms(int32_t eltSize, int32_t dataOffset, const void* waveforms, int32_t count, ChartHistory* history, const TDR& type,
+                             const ChartPlace& place, const Waveform* previous)
 {
     const int32_t capacity = SizeOf(*history, 0);
     if (eltSize < kWaveformSize || !CanTake(*history, dataOffset, eltSize))
@@ -141,8 +142,10 @@ MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void*
         const Waveform& waveform = WaveformAt(source, eltSize, i);
         if (waveform.IsEmpty())
             continue;
+        const bool isBeside = previous && previous->start == waveform.start;
+        previous = &waveform;
         RingCursor ring(*history, capacity);
-        if ((hasOlder && waveform.StartsBeforeEndOf(WaveformAt(slots, eltSize, ring.Newest()))) || Overflows(history->total, 1)) {
+        if ((hasOlder && !isBeside && waveform.StartsBeforeEndOf(WaveformAt(slots, eltSize, ring.Newest()))) || Overflows(history->total, 1)) {
             ResetChartHistory(history, place);
             hasOlder = false;
             ring = RingCursor(*history, capacity);
@@ -153,6 +156,12 @@ MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void*
         *history = ring.History();
     }
     return kNoErr;
+}
+
+MgErr NonFlatChartHistoryAppend(int32_t eltSize, int32_t dataOffset, const void* waveforms, int32_t count, ChartHistory* history,
+                                const TDR& type, const ChartPlace& place)
+{
+    return AppendWaveforms(eltSize, dataOffset, waveforms, count, history, type, place, nullptr);
 }
 
 // -- Lines
@@ -294,8 +303,8 @@ public:
             return kNoErr;
         CountLost(news.total - news.filled);
         const int32_t wrapped = std::max(news.filled - news.next, 0), rest = news.filled - wrapped;
-        const MgErr err = wrapped ? Append(m_capacity - wrapped, wrapped, lineSize) : kNoErr;
-        return err || !rest ? err : Append(news.next - rest, rest, lineSize);
+        const MgErr err = wrapped ? Append(m_capacity - wrapped, wrapped, lineSize, false) : kNoErr;
+        return err || !rest ? err : Append(news.next - rest, rest, lineSize, wrapped);
     }
 
 private:
@@ -310,14 +319,17 @@ private:
         m_chart.history.filled = m_chart.history.next = 0;
     }
 
-    MgErr Append(int32_t first, int32_t count, uint64_t lineSize)
+    MgErr Append(int32_t first, int32_t count, uint64_t lineSize, bool isRest)
     {
-        const uint8_t* const points = *m_chart.update.buffer + m_chart.dataOffset + first * lineSize;
+        const uint8_t* const slots = *m_chart.update.buffer + m_chart.dataOffset;
+        const uint8_t* const points = slots + first * lineSize;
         const bool isPlain = !m_pointType.DataShapeOne();
         if (m_chart.dims == 2)
             return CodeOf([&] { LineWriter(&m_chart, isPlain ? nullptr : &m_pointType, points, count, m_place).Append(); });
-        return isPlain ? WriteChartHistory(m_chart.eltSize, m_chart.dataOffset, points, count, &m_chart.history, m_place)
-                       : NonFlatChartHistoryAppend(m_chart.eltSize, m_chart.dataOffset, points, count, &m_chart.history, m_pointType, m_place);
+        if (isPlain)
+            return WriteChartHistory(m_chart.eltSize, m_chart.dataOffset, points, count, &m_chart.history, m_place);
+        const Waveform* const previous = isRest ? &WaveformAt(slots, m_chart.eltSize, m_capacity - 1) : nullptr;
+        return AppendWaveforms(m_chart.eltSize, m_chart.dataOffset, points, count, &m_chart.history, m_pointType, m_place, previous);
     }
 
     StripChart& m_chart;

@@ -14,7 +14,9 @@
 #include "exec/systems/ESystem.h"
 #include "platform/Modules.h"
 #include <algorithm>
+#include <boost/intrusive/set.hpp>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace {
@@ -43,13 +45,46 @@ struct Entry {
 bool RunsAtIdle(const Entry& entry) { return entry.mode == kCleanupOnIdle || entry.mode == kCleanupOnIdleOfCaller || entry.mode == kCleanOnIdleWithKQ; }
 bool RunsAtReset(const Entry& entry) { return entry.mode == kCleanupOnReset || entry.mode == kCleanupOnResetOfCaller; }
 
+// What says which entry is meant: its call, or the unit whose end it waits for, in the order of their registration.
+struct Call {
+    Call(CleanupProc called, void* with) : proc(reinterpret_cast<uintptr_t>(called)), argument(reinterpret_cast<uintptr_t>(with)) {}
+    auto operator<=>(const Call&) const = default;
+    uintptr_t proc, argument;
+};
+struct Turn {
+    const Gexon* key;
+    uint64_t number;
+    bool operator<(const Turn& other) const { return key != other.key ? std::less<>()(key, other.key) : number < other.number; }
+};
+
+namespace bi = boost::intrusive;
+using CallHook = bi::set_base_hook<bi::tag<Call>>;
+using TurnHook = bi::set_base_hook<bi::tag<Turn>>;
+
+// Finding one and taking it off costs the same, however many programs have forgotten.
+struct Place : CallHook, TurnHook {
+    Entry entry;
+    uint64_t number;
+    Place* nextFree;
+};
+struct CallOf {
+    using type = Call;
+    type operator()(const Place& place) const { return {place.entry.proc, place.entry.argument}; }
+};
+struct TurnOf {
+    using type = Turn;
+    type operator()(const Place& place) const { return {place.entry.key, place.number}; }
+};
+
 class CleanupTable {
 public:
-    explicit CleanupTable(ICleanupLeakReporter* reporter) : m_reporter(reporter) { m_entries.reserve(kStep); }
+    explicit CleanupTable(ICleanupLeakReporter* reporter) : m_reporter(reporter) { AddRoom(); }
     ~CleanupTable()
     {
-        for (const Entry& entry : m_entries)
-            Forget(entry);
+        for (const Place& place : m_byTurn)
+            Forget(place.entry);
+        m_byCall.clear();
+        m_byTurn.clear();
         if (m_mutex)
             ThMutexDestroy(m_mutex);
     }
@@ -58,14 +93,20 @@ public:
     bool Add(Entry entry, DataSpace* registering);                 // false: no memory
     bool Remove(CleanupProc proc, void* argument, Gexon** heldUnit);
     bool HandOver(const Entry& entry, Gexon** heldUnit);           // false: there was none
-    // Each that is chosen, also those added meanwhile. They go, and are called unless told otherwise.
-    template <class Chosen> bool Run(Chosen chosen, bool calls = true);
+    // Each that is chosen, of one unit or of all, also those added meanwhile. They go, and are called unless told otherwise.
+    template <class Chosen> bool Run(std::optional<const Gexon*> unit, Chosen chosen, bool calls = true);
     void Report(DataSpace* dataSpace, const char* label);
 
 private:
+    using Turns = bi::set<Place, bi::base_hook<TurnHook>, bi::key_of_value<TurnOf>>;
+
+    void AddRoom();
     void MakeRoom();
     void Grow();
-    Entry Take(size_t index);
+    Turns::iterator First(const std::optional<const Gexon*>& unit) { return unit ? m_byTurn.lower_bound({*unit, 0}) : m_byTurn.begin(); }
+    Place* Find(const Entry& entry);
+    void Put(const Entry& entry);
+    Entry Take(Place& place);
     void Forget(const Entry& entry) const
     {
         if (m_reporter && entry.leakToken)
@@ -73,86 +114,110 @@ private:
     }
 
     ThMutex m_mutex = nullptr;
-    std::vector<Entry> m_entries;
-    uint32_t m_moves = 0;  // how often an entry took the place of another one: then a scan starts again
+    bi::multiset<Place, bi::base_hook<CallHook>, bi::key_of_value<CallOf>> m_byCall;
+    Turns m_byTurn;
+    uint64_t m_lastNumber = 0;
+    std::vector<std::unique_ptr<Place[]>> m_steps;
+    Place* m_free = nullptr;
+    size_t m_room = 0;  // how many are free
     ICleanupLeakReporter* const m_reporter;
 };
 
 std::unique_ptr<CleanupTable> gCleanupTbl;
 
+void CleanupTable::AddRoom()
+{
+    m_steps.push_back(std::make_unique<Place[]>(kStep));
+    for (size_t i = kStep; i-- > 0; m_room++)
+        m_steps.back()[i].nextFree = std::exchange(m_free, &m_steps.back()[i]);
+}
+
 void CleanupTable::Grow()
 {
-    m_entries.reserve(m_entries.size() + kStep);
-    DBG_REPORT(kDPrintf, "CleanupTable::AddEntry: tbl_ now size " << int32_t(m_entries.capacity()));
+    AddRoom();
+    DBG_REPORT(kDPrintf, "CleanupTable::AddEntry: tbl_ now size " << int32_t(m_steps.size() * kStep));
 }
 
 // Ahead of time: what isn't registered is never given back, and later there may be no memory.
 void CleanupTable::MakeRoom()
 {
-    const size_t room = m_entries.capacity() - m_entries.size();
-    if (!room) {
+    if (!m_room) {
         const LettingGo reserve;
         Grow();
-    } else if (room <= kAhead) {
+    } else if (m_room <= kAhead) {
         const DispensableMemory scope;
         (void)CodeOf([this] { Grow(); });  // the next one tries again
     }
 }
 
+Place* CleanupTable::Find(const Entry& entry)
+{
+    const auto [first, end] = m_byCall.equal_range({entry.proc, entry.argument});
+    const auto found = std::find_if(first, end, [&](const Place& place) { return place.entry.key == entry.key && place.entry.dataSpace == entry.dataSpace; });
+    return found == end ? nullptr : &*found;
+}
+
+void CleanupTable::Put(const Entry& entry)
+{
+    Place& place = *m_free;
+    m_free = place.nextFree;
+    m_room--;
+    place.entry = entry;
+    place.number = ++m_lastNumber;
+    m_byCall.insert(place);
+    m_byTurn.insert(place);
+}
+
+Entry CleanupTable::Take(Place& place)
+{
+    m_byCall.erase(m_byCall.iterator_to(place));
+    m_byTurn.erase(m_byTurn.iterator_to(place));
+    place.nextFree = std::exchange(m_free, &place);
+    m_room++;
+    Forget(place.entry);
+    return place.entry;
+}
+
 bool CleanupTable::Add(Entry entry, DataSpace* registering)
 {
     const ThMutexHolder holder(m_mutex);
-    const auto found = std::ranges::find_if(m_entries, [&](const Entry& other) {
-        return other.key == entry.key && other.dataSpace == entry.dataSpace && other.proc == entry.proc && other.argument == entry.argument;
-    });
-    const bool isNew = found == m_entries.end();
-    if (isNew && CodeOf([this] { MakeRoom(); }) != kNoErr) {
+    Place* const known = Find(entry);
+    if (!known && CodeOf([this] { MakeRoom(); }) != kNoErr) {
         DBG_REPORT(kDWarn, "can't realloc cleanup tbl");
         return false;
     }
-    if (entry.heldUnit && (isNew || !found->heldUnit))
+    if (entry.heldUnit && (!known || !known->entry.heldUnit))
         ExecUnits().SetPurgeability(entry.heldUnit, false);
-    if (!isNew) {
-        if (!found->heldUnit)
-            found->heldUnit = entry.heldUnit;
+    if (known) {
+        if (!known->entry.heldUnit)
+            known->entry.heldUnit = entry.heldUnit;
         return true;
     }
     entry.go = registering ? registering->Header()->go : 0;
     if (m_reporter && registering)
         entry.leakToken = m_reporter->Register(registering->Header()->unit, entry.dataSpace ? DSCallCounter(entry.dataSpace->Header()) : 0);
-    m_entries.push_back(entry);
+    Put(entry);
     return true;
-}
-
-Entry CleanupTable::Take(size_t index)
-{
-    const Entry entry = m_entries[index];
-    Forget(entry);
-    m_moves += index + 1 < m_entries.size();
-    m_entries[index] = m_entries.back();
-    m_entries.pop_back();
-    return entry;
 }
 
 bool CleanupTable::Remove(CleanupProc proc, void* argument, Gexon** heldUnit)
 {
     const ThMutexHolder holder(m_mutex);
-    const auto found = std::ranges::find_if(m_entries, [&](const Entry& entry) { return entry.proc == proc && entry.argument == argument; });
-    if (found == m_entries.end())
+    const auto found = m_byCall.find({proc, argument});
+    if (found == m_byCall.end())
         return false;
-    *heldUnit = Take(size_t(found - m_entries.begin())).heldUnit;
+    *heldUnit = Take(*found).heldUnit;
     return true;
 }
 
 bool CleanupTable::HandOver(const Entry& entry, Gexon** heldUnit)
 {
     const ThMutexHolder holder(m_mutex);
-    const auto found = std::ranges::find_if(m_entries, [&](const Entry& other) { return other.proc == entry.proc && other.argument == entry.argument; });
-    if (found == m_entries.end())
+    const auto found = m_byCall.find({entry.proc, entry.argument});
+    if (found == m_byCall.end())
         return false;
-    *heldUnit = found->heldUnit;
-    Forget(*found);
-    *found = entry;
+    *heldUnit = Take(*found).heldUnit;
+    Put(entry);
     return true;
 }
 
@@ -168,26 +233,26 @@ void ReleaseHeldUnit(Gexon* unit)
         Component<IJQManager>::Get().PostCloseOrPurge(watcher);
 }
 
-template <class Chosen> bool CleanupTable::Run(Chosen chosen, bool calls)
+template <class Chosen> bool CleanupTable::Run(std::optional<const Gexon*> unit, Chosen chosen, bool calls)
 {
     const LettingGo reserve;
     bool ran = false;
     ThMutexAcquire(m_mutex);
-    for (size_t i = 0; i < m_entries.size();) {
-        if (!chosen(m_entries[i])) {
-            i++;
+    uint64_t newest = m_lastNumber;
+    for (auto place = First(unit); place != m_byTurn.end() && (!unit || place->entry.key == *unit);) {
+        if (!chosen(place->entry)) {
+            ++place;
             continue;
         }
-        const Entry entry = Take(i);
-        const uint32_t moves = m_moves;
+        const Turn turn = TurnOf()(*place);
+        const Entry entry = Take(*place);
         ThMutexRelease(m_mutex);
         if (calls)
             (void)CodeOf([&] { entry.Call(); });  // what an outside library throws is no reason to leave out the others
         ReleaseHeldUnit(entry.heldUnit);
         ran = true;
         ThMutexAcquire(m_mutex);
-        if (m_moves != moves)
-            i = 0;
+        place = std::exchange(newest, m_lastNumber) == m_lastNumber ? m_byTurn.upper_bound(turn) : First(unit);
     }
     ThMutexRelease(m_mutex);
     return ran;
@@ -199,13 +264,15 @@ void CleanupTable::Report(DataSpace* dataSpace, const char* label)
         return;
     int32_t reported = 0, matching = 0;
     const ThMutexHolder holder(m_mutex);
-    for (const Entry& entry : m_entries) {
-        if (!RunsAtIdle(entry) || entry.key != dataSpace->Header()->unit || (entry.dataSpace && entry.dataSpace != dataSpace))
+    const Gexon* const unit = dataSpace->Header()->unit;
+    for (auto place = First(unit); place != m_byTurn.end() && place->entry.key == unit; ++place) {
+        const Entry& entry = place->entry;
+        if (!RunsAtIdle(entry) || (entry.dataSpace && entry.dataSpace != dataSpace))
             continue;
         matching++;
         reported += m_reporter->Report(dataSpace, entry.proc, entry.leakToken, entry.argument, entry.go, entry.heldUnit, label, reported == 0);
     }
-    m_reporter->Summary(reported, matching, int32_t(m_entries.size()));
+    m_reporter->Summary(reported, matching, int32_t(m_byTurn.size()));
     m_reporter->Finish();
 }
 
@@ -224,7 +291,7 @@ static void ForgetProcsOf(const MODULE_INFO& module)
         return reinterpret_cast<uintptr_t>(entry.proc) - reinterpret_cast<uintptr_t>(module.textAddress) < module.textSize;
     };
     if (gCleanupTbl)
-        gCleanupTbl->Run(isIn, false);
+        gCleanupTbl->Run({}, isIn, false);
 }
 
 MgErr InitCleanupTable(ICleanupLeakReporter* reporter)
@@ -251,7 +318,7 @@ int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, v
             return 0;
         ReleaseHeldUnit(released);
         return 1;
-    case kCleanupForHeldUnit: return gCleanupTbl->Run([=](const Entry& entry) { return entry.heldUnit && entry.heldUnit == heldUnit; });
+    case kCleanupForHeldUnit: return gCleanupTbl->Run({}, [=](const Entry& entry) { return entry.heldUnit && entry.heldUnit == heldUnit; });
     case kCleanupOnIdleOfCaller:
     case kCleanupOnResetOfCaller:
         if (IsOwnUnit(key))
@@ -353,12 +420,11 @@ template <class When> static void RunEntriesOf(DataSpace* dataSpace, When when)
 {
     if (!gCleanupTbl)
         return;
-    Gexon* const unit = dataSpace ? dataSpace->Header()->unit : nullptr;
+    const std::optional<const Gexon*> unit = dataSpace ? std::optional(dataSpace->Header()->unit) : std::nullopt;
     IEditor& editor = Component<IEditor>::Get();
     editor.StillBusy(1, 0);
-    gCleanupTbl->Run([=](const Entry& entry) {
-        const bool isOfUnit = entry.key == unit && (!entry.dataSpace || entry.dataSpace == dataSpace) && when(entry);
-        return entry.proc && (!dataSpace || isOfUnit);
+    gCleanupTbl->Run(unit, [=](const Entry& entry) {
+        return entry.proc && (!dataSpace || ((!entry.dataSpace || entry.dataSpace == dataSpace) && when(entry)));
     });
     editor.StillBusy(0, 0);
 }
@@ -377,7 +443,7 @@ void CallCleanupProcsOfLeaving(const Gexon* unit)
     if (!gCleanupTbl)
         return;
     for (const auto when : {RunsAtReset, RunsAtIdle})
-        gCleanupTbl->Run([=](const Entry& entry) { return entry.key == unit && when(entry); });
+        gCleanupTbl->Run(unit, when);
 }
 
 // Proxy units have no state that mirrors follow.

@@ -45,6 +45,5 @@ inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)   // without a 
 }
 void FillArrayView(DSHeader* header, const FPDCOInfoTableEntry* element);  // from the operate value
 
-// What the initialisation does for one element before anything else: where its values lie, by their types. False: not
-// inside the data space.
-bool InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element);
+// What the initialisation does for one element before anything else: where its values lie, by their types.
+void InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element);

@@ -2,56 +2,31 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include <algorithm>
 
-namespace {
-class EngineRanges {
-public:
-    explicit EngineRanges(DSHeader* header) : m_header(header), m_init(DSInitBlock(header)) {}
-
-    std::vector<DSRange> Find()
-    {
-        m_ranges.push_back({0, int32_t(sizeof(DSHeader) + sizeof(DSInit))});
-        for (const DSTableKind& kind : {kDebugTable, kDebugIndex, kStartNodes, kSignals, kClumps, kCharts, kNodeFlags, kListH, kProfilerResults})
-            (void)Add(m_init->*kind.place, m_init->*kind.count, kind.recordSize);
-        (void)Add(m_init->listsPlace, WordsOfLists(*m_init), 4);
-        if (m_init->paramTable > 0)
-            (void)Add(m_init->paramTablePlace, 1, sizeof(KQParamTable) + std::max<int64_t>(m_init->paramCount, 0) * sizeof(KQParam));
-        if (const int32_t elements = Add(m_init->fpElementTablePlace, m_init->fpElementCount, kPanelElements.recordSize))
-            for (int32_t i = 0; i < m_init->fpElementCount; i++)
-                AddPartsOf(DSDatum<FPDCOInfoTableEntry>(m_header, elements)[i]);
-        return std::move(m_ranges);
-    }
-
-private:
-    int32_t Add(int32_t place, int64_t count, int64_t recordSize)  // its offset; 0: there is none
-    {
-        const DSTM& map = *m_header->typeMap;
-        if (place <= 0 || uint32_t(place) >= map.GetSize() || count <= 0)
-            return 0;
-        const int32_t offset = map.GetDSOffset(uint32_t(place));
-        return AddAt(offset, count * recordSize) ? offset : 0;
-    }
-    bool AddAt(int32_t offset, int64_t size)
-    {
-        const bool fits = size <= INT32_MAX && DSOffsetInBounds(m_header->owner, offset, int32_t(size));
-        if (fits)
-            m_ranges.push_back({offset, offset + int32_t(size)});
-        return fits;
-    }
-    // Where the engine notes its state, and the pointers through which the code finds the value.
-    void AddPartsOf(const FPDCOInfoTableEntry& element)
-    {
-        (void)AddAt(element.statusOffset, sizeof(FPDCOStatus));
-        if (element.valueSlot > 0)
-            (void)AddAt(element.valueSlot, sizeof(void*));
-        if (element.arrayView)
-            (void)AddAt(element.arrayView, int32_t(sizeof(void*) + element.nDims * sizeof(StridedDimension)));
-    }
-
-    DSHeader* const m_header;
-    const DSInit* const m_init;
-    std::vector<DSRange> m_ranges;
-};
-}  // namespace
+std::vector<DSTableUse> TablesOf(const DSInit& init)
+{
+    const struct { const char* name; bool isUsed; const DSTableKind& kind; } kinds[] = {
+        {"the nodes", true, kDebugTable},
+        {"the index of the nodes", init.debugIndexPlace != 0 && init.debugNodeCount != 0, kDebugIndex},
+        {"the first nodes", true, kStartNodes},
+        {"the wires", init.afterProbes != 0, kSignals},
+        {"the panel's table", init.fpElementTablePlace >= 0, kPanelElements},
+        {"the clumps", true, kClumps},
+        {"the charts", init.charts != 0, kCharts},
+        {"the node flags", true, kNodeFlags},
+        {"list H", init.listHPlace >= 0, kListH},
+        {"the calls", true, kCallOffsets},
+        {"the profiler's results", init.profilerResultsPlace >= 0, kProfilerResults},
+    };
+    std::vector<DSTableUse> tables;
+    for (const auto& [name, isUsed, kind] : kinds)
+        if (const int64_t count = isUsed ? init.*kind.count : 0)
+            tables.push_back({name, init.*kind.place, count * kind.recordSize});
+    if (const int64_t words = WordsOfLists(init))
+        tables.push_back({"the lists", init.listsPlace, words * 4, false});
+    if (init.paramTable > 0)
+        tables.push_back({"the call record", init.paramTablePlace, int64_t(sizeof(KQParamTable)) + init.paramCount * int64_t(sizeof(KQParam))});
+    return tables;
+}
 
 int64_t WordsOfLists(const DSInit& init)
 {
@@ -63,19 +38,41 @@ int64_t WordsOfLists(const DSInit& init)
 
 static bool HasInitBlock(const DSHeader* header) { return header->typeMap && DSOffsetInBounds(header->owner, sizeof(DSHeader), sizeof(DSInit)); }
 
+static DSRange RangeOf(const DSHeader* header, const DSTableUse& table)
+{
+    const int32_t begin = header->typeMap->GetDSOffset(uint32_t(table.place));
+    return {begin, begin + int32_t(table.size)};
+}
+
 DSRange RangeOfCalls(DSHeader* header)
 {
-    if (!HasInitBlock(header))
-        return {};
-    const DSInit& init = *DSInitBlock(header);
-    const bool hasCalls = init.callOffsetsPlace > 0 && uint32_t(init.callOffsetsPlace) < header->typeMap->GetSize() && init.callOffsetCount > 0 &&
-                          init.callOffsetCount <= INT32_MAX / kCallOffsets.recordSize;
-    const int32_t begin = hasCalls ? header->typeMap->GetDSOffset(uint32_t(init.callOffsetsPlace)) : 0;
-    const int32_t size = hasCalls ? init.callOffsetCount * kCallOffsets.recordSize : 0;
-    return DSOffsetInBounds(header->owner, begin, size) ? DSRange{begin, begin + size} : DSRange{};
+    const DSInit* const init = HasInitBlock(header) ? DSInitBlock(header) : nullptr;
+    const bool hasCalls = init && init->callOffsetsPlace > 0 && init->callOffsetCount > 0;
+    return hasCalls ? RangeOf(header, {"", init->callOffsetsPlace, init->callOffsetCount * int64_t(kCallOffsets.recordSize)}) : DSRange{};
+}
+
+// Where the engine notes its state of each element, and the pointers through which the code finds the value.
+static void AddPartsOf(const FPDCOInfoTableEntry& element, std::vector<DSRange>* ranges)
+{
+    ranges->push_back({element.statusOffset, element.statusOffset + int32_t(sizeof(FPDCOStatus))});
+    if (element.valueSlot > 0)
+        ranges->push_back({element.valueSlot, element.valueSlot + int32_t(sizeof(void*))});
+    if (element.arrayView)
+        ranges->push_back({element.arrayView, element.arrayView + int32_t(sizeof(void*) + element.nDims * sizeof(StridedDimension))});
 }
 
 std::vector<DSRange> RangesOfEngine(DSHeader* header)
 {
-    return HasInitBlock(header) ? EngineRanges(header).Find() : std::vector<DSRange>{{0, int32_t(sizeof(DSHeader))}};
+    std::vector<DSRange> ranges{{0, int32_t(sizeof(DSHeader))}};
+    if (!HasInitBlock(header))
+        return ranges;
+    const DSInit& init = *DSInitBlock(header);
+    ranges[0].end += int32_t(sizeof(DSInit));
+    for (const DSTableUse& table : TablesOf(init))
+        if (table.place != init.callOffsetsPlace)
+            ranges.push_back(RangeOf(header, table));
+    if (init.fpElementTablePlace >= 0)
+        for (int32_t i = 0; i < init.fpElementCount; i++)
+            AddPartsOf(DSDatum<FPDCOInfoTableEntry>(header, header->typeMap->GetDSOffset(init.fpElementTablePlace))[i], &ranges);
+    return ranges;
 }

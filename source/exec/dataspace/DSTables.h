@@ -1,7 +1,7 @@
 // The tables that the engine keeps in a data space, where the initialisation block of the unit's file names them. They lie in
 // plain blocks, as do the places that the linker fills: neither may be written over the other.
 #pragma once
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataPlaces.h"
 #include "exec/dataspace/KQEntryRec.h"
 #include <vector>
 
@@ -22,15 +22,23 @@ inline constexpr DSTableKind kNodeFlags{&DSInit::nodeFlagsPlace, &DSInit::nodeFl
 inline constexpr DSTableKind kListH{&DSInit::listHPlace, &DSInit::countH, 4};
 inline constexpr DSTableKind kProfilerResults{&DSInit::profilerResultsPlace, &DSInit::profilerResultCount, 32};
 
+// Its offset; 0: it has no records.
+inline int32_t DSLocateTable(const DSHeader* header, const DSInit* init, const DSTableKind& kind)
+{
+    return init->*kind.count ? header->typeMap->GetDSOffset(init->*kind.place) : 0;
+}
+
 int64_t WordsOfLists(const DSInit& init);  // of the six lists, which lie one behind the other
 
-struct DSRange {
-    int32_t begin, end;
-    bool Overlaps(const DSRange& other) const { return begin < other.end && other.begin < end; }
+struct DSTableUse {
+    const char* name;
+    int32_t place;
+    int64_t size;               // negative: a wrong count
+    bool isInOneEntry = true;
 };
+std::vector<DSTableUse> TablesOf(const DSInit& init);  // that a unit has
 
-// Of a unit that was read from its file, also before its first preparation for running. Tables that don't fit into the data
-// space are left out: they keep the unit from running. The table of calls is one of places, which the linker fills: it stands
-// apart, and is empty without calls.
+// Of a unit that was read from its file, also before its first preparation for running. The table of calls is one of places, which the
+// linker fills: it stands apart, and is empty without calls.
 std::vector<DSRange> RangesOfEngine(DSHeader* header);
 DSRange RangeOfCalls(DSHeader* header);

@@ -174,18 +174,6 @@ bool DSOffsetInBounds(const DataSpace* dataSpace, int32_t offset, int32_t size)
     return offset >= int32_t(sizeof(DSHeader)) && offset <= end && size >= 0 && size <= end - offset;
 }
 
-int32_t DSLocateTable(DSHeader* header, int32_t place, int32_t count, int32_t recordSize)
-{
-    if (count == 0)
-        return 0;
-    const DSTM* const map = header->typeMap;
-    const int32_t offset = place >= 0 && uint32_t(place) < map->GetSize() ? map->GetDSOffset(place) : -1;
-    if (count > 0 && count <= INT32_MAX / recordSize && offset % 4 == 0 && DSOffsetInBounds(header->owner, offset, count * recordSize))
-        return offset;
-    DBG_REPORT(kDWarn, "initialisation block names no table of " << count << " at " << place);
-    return 0;
-}
-
 bool DSIsLocked(const DataSpace* dataSpace)
 {
     const DSHeader* const header = dataSpace->Header();

@@ -55,8 +55,6 @@ void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes
 
 // Whether that many bytes lie behind the header and inside the block.
 bool DSOffsetInBounds(const DataSpace* dataSpace, int32_t offset, int32_t size);
-// The offset of a type-map entry with room for so many records. 0: there are none, or it has no such room, which is reported.
-int32_t DSLocateTable(DSHeader* header, int32_t place, int32_t count, int32_t recordSize);
 inline void DSSetLocked(DataSpace* dataSpace, bool locked) { dataSpace->Header()->locked = locked; }
 bool DSIsLocked(const DataSpace* dataSpace);                             // linking must leave its offsets alone
 inline void DSSetFPHeapState(DataSpace* dataSpace, int32_t state) { dataSpace->Header()->fpHeapStatus = state; }

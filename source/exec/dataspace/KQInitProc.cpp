@@ -1,7 +1,6 @@
 // A data space's first preparation for running: the header learns from the initialisation block where everything is.
 //
-// The block comes from a file. So each table that it names is checked to lie in the data space before anybody uses it; a
-// unit whose tables don't is marked bad, and its data space stays uninitialised.
+// What the block names has been checked when the unit was read: see TableCheck.h.
 #include "context/IKQExecutionState.h"
 #include "components/IProbeRuntime.h"
 #include "core/DebugStream.h"
@@ -30,13 +29,9 @@ public:
 
 private:
     bool IsForOtherCode() const { return m_state && m_state->IsKQCompiledForDifferentCodeID(); }
-    int32_t CodeSize() const { return AlignedBlockRecordSize(m_state ? m_state->CodeBlock() : nullptr); }
     bool HasBlock() const { return DSOffsetInBounds(m_header->owner, sizeof(DSHeader), sizeof(DSInit)); }
 
-    // The offset of a type-map entry with room for so many records; 0: there are none, or the block is damaged.
-    int32_t Locate(int32_t place, int32_t count, int32_t recordSize);
-    int32_t Locate(const DSTableKind& kind) { return Locate(m_init->*kind.place, m_init->*kind.count, kind.recordSize); }
-    void Claim(int32_t offset, int32_t size);
+    int32_t Locate(const DSTableKind& kind) { return DSLocateTable(m_header, m_init, kind); }
     template <class T> T* Table(int32_t* offset, const DSTableKind& kind)
     {
         *offset = Locate(kind);
@@ -56,7 +51,6 @@ private:
     const FPDCOInfoTableEntry* ElementOfParam(int32_t position);
 
     MgErr PrepareElements();
-    bool NamesCodeOutside(const FPDCOInfoTableEntry& element) const;
     MgErr PrepareElement(FPDCOInfoTableEntry* element);
     bool PointSlotAtValue(const FPDCOInfoTableEntry* element);
     void PrepareQElements();
@@ -65,9 +59,6 @@ private:
     DSInit* m_init;
     Gexon* m_unit;
     IKQExecutionState* m_state;
-    bool m_isDamaged = false;
-    std::array<DSRange, 12> m_tables{{{0, int32_t(sizeof(DSHeader) + sizeof(DSInit))}}};  // more than there are kinds of them
-    size_t m_tableCount = 1;
 };
 
 void PrepareQElement(QElement* clump, DSHeader* header, uint32_t index)
@@ -91,8 +82,7 @@ MgErr KQInitializer::Initialize()
     m_header->initPending = 0;
     if (m_header->callerWord == 0)
         m_header->callerRecord = 1;
-    const MgErr debugErr = Component<IDebuggee>::Get().KQInitProcStage(m_header, m_init);
-    m_isDamaged |= debugErr == kArgErr;
+    MgErr err = Component<IDebuggee>::Get().KQInitProcStage(m_header, m_init);
     m_header->isSubroutine = IsSubroutineKQ(m_header);
     FindNodeFlags();
     FindAfterProbes();
@@ -102,17 +92,13 @@ MgErr KQInitializer::Initialize()
     FindLists();
     FindClumps();
     FindProfilerResults();
-    MgErr err = m_isDamaged ? kMemErr : debugErr ? debugErr : PrepareElements();
     if (!err)
-        BuildParamTable();
-    if (m_isDamaged) {
-        SetCompiledBad(m_header);
-        err = kMemErr;
-    }
+        err = PrepareElements();
     if (err) {
         Component<IDebuggee>::Get().KQDisposeProcStage(m_header);
         return err;
     }
+    BuildParamTable();
     m_header->hookFlags = 0;
     DSRecalcNeedsDebugCheck(m_header);
     PrepareQElements();
@@ -120,23 +106,6 @@ MgErr KQInitializer::Initialize()
     m_header->initialized = 1;
     TellObservers(&IExecutionObserver::NormalKQInit, m_header);
     return kNoErr;
-}
-
-int32_t KQInitializer::Locate(int32_t place, int32_t count, int32_t recordSize)
-{
-    const int32_t offset = DSLocateTable(m_header, place, count, recordSize);
-    m_isDamaged |= count && !offset;
-    if (offset)
-        Claim(offset, count * recordSize);
-    return offset;
-}
-
-// Each table is written in its own way: one that lies over another would change what was found sound there.
-void KQInitializer::Claim(int32_t offset, int32_t size)
-{
-    const DSRange table{offset, offset + size};
-    m_isDamaged |= std::ranges::any_of(m_tables, [&](const DSRange& other) { return table.Overlaps(other); });
-    m_tables[m_tableCount++] = table;
 }
 
 void KQInitializer::FindNodeFlags()
@@ -162,20 +131,11 @@ void KQInitializer::FindAfterProbes()
     m_header->afterProbeOffsets = nullptr;
     m_header->afterProbeBuffer = nullptr;
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
-    if (m_header->afterProbeCount && !m_isDamaged && probes.IsAfterProbesOn(m_unit) && probes.EnableAfterProbes(m_unit) != kNoErr)
+    if (m_header->afterProbeCount && probes.IsAfterProbesOn(m_unit) && probes.EnableAfterProbes(m_unit) != kNoErr)
         probes.AfterProbesOff(m_unit);
 }
 
-void KQInitializer::FindCode()
-{
-    m_header->entryAddress = nullptr;
-    if (!m_header->codeBase)
-        return;
-    const int32_t size = CodeSize();
-    for (const int32_t offset : {m_init->entryCode, m_init->resumeCode, m_init->retryCode})
-        m_isDamaged |= size && uint32_t(offset) >= uint32_t(size);
-    m_header->entryAddress = m_header->codeBase + m_init->entryCode;
-}
+void KQInitializer::FindCode() { m_header->entryAddress = m_header->codeBase ? m_header->codeBase + m_init->entryCode : nullptr; }
 
 void KQInitializer::FindElements()
 {
@@ -199,18 +159,12 @@ void KQInitializer::FindLists()
     };
     m_header->hasListA = m_init->countA != 0;
     m_header->hasListC = m_init->countC != 0;
-    for (const List& list : lists)
-        m_isDamaged |= list.count < 0;
-    const int64_t total = WordsOfLists(*m_init);
-    m_isDamaged |= m_init->copyOutCountD < 0 || m_init->copyOutCountD > m_init->countD || total > INT32_MAX;
-    int32_t next = m_isDamaged ? 0 : Locate(m_init->listsPlace, int32_t(total), 4);
-    if (!m_isDamaged) {
-        for (const List& list : lists) {
-            *list.start = list.count ? next : 0;
-            next += list.count * 4;
-        }
-        m_init->cleared[0] = m_init->cleared[1] = 0;
+    int32_t next = WordsOfLists(*m_init) ? m_header->typeMap->GetDSOffset(m_init->listsPlace) : 0;
+    for (const List& list : lists) {
+        *list.start = list.count ? next : 0;
+        next += list.count * 4;
     }
+    m_init->cleared[0] = m_init->cleared[1] = 0;
     if (m_init->charts)
         m_init->charts = Locate(kCharts);
     if (m_init->callOffsetsPlace >= 0)
@@ -250,10 +204,7 @@ void KQInitializer::BuildParamTable()
             return;
         }
     }
-    const int32_t size = sizeof(KQParamTable) + known * int32_t(sizeof(KQParam));
-    m_init->paramTable = Locate(m_init->paramTablePlace, 1, size);
-    if (m_isDamaged)
-        return;
+    m_init->paramTable = m_header->typeMap->GetDSOffset(m_init->paramTablePlace);
     KQParamTable* const table = m_header->paramTable = DSDatum<KQParamTable>(m_header, m_init->paramTable);
     table->tag = kKQParamTableTag;
     table->count = count;
@@ -294,23 +245,11 @@ MgErr KQInitializer::PrepareElements()
     if (!elements)
         return kNoErr;
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
-        m_isDamaged |= !InitFPDCOInfoEntry(m_header, &elements[i]) || NamesCodeOutside(elements[i]);
-    if (m_isDamaged) {
-        m_header->fpElementTable = 0;  // no status record can be trusted
-        return kMemErr;
-    }
+        InitFPDCOInfoEntry(m_header, &elements[i]);
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
         if (const MgErr err = PrepareElement(&elements[i]))
             return err;
     return kNoErr;
-}
-
-bool KQInitializer::NamesCodeOutside(const FPDCOInfoTableEntry& element) const
-{
-    const uint32_t size = CodeSize();
-    const auto isOutside = [=](int32_t offset) { return size && uint32_t(offset) >= size; };
-    return isOutside(element.toOperateHook) || isOutside(element.fromOperateHook) ||
-           (element.copyProcIdx == kCustomCopyProc && isOutside(element.customCopyOffset));
 }
 
 MgErr KQInitializer::PrepareElement(FPDCOInfoTableEntry* element)

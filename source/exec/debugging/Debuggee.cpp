@@ -138,41 +138,32 @@ class TableFinder {
 public:
     TableFinder(DSHeader* header, DSInit* init) : m_header(header), m_init(init) {}
 
-    MgErr Find()
+    void Find()
     {
         m_header->debugNodeCount = m_header->startNodeCount = 0;
         m_header->debugTable = nullptr;
         m_header->startNodes = nullptr;
-        if (!FindStartNodes())
-            return kArgErr;
-        return m_init->debugNodeCount ? FindNodes() : kNoErr;
+        if (m_init->startNodeCount)
+            FindStartNodes();
+        if (m_init->debugNodeCount)
+            FindNodes();
     }
 
 private:
-    int32_t Locate(const DSTableKind& kind) { return DSLocateTable(m_header, m_init->*kind.place, m_init->*kind.count, kind.recordSize); }
+    int32_t Locate(const DSTableKind& kind) { return DSLocateTable(m_header, m_init, kind); }
 
-    bool FindStartNodes()
+    void FindStartNodes()
     {
-        if (!m_init->startNodeCount)
-            return true;
         m_init->startNodes = Locate(kStartNodes);
-        if (!m_init->startNodes)
-            return false;
         m_header->startNodeCount = m_init->startNodeCount;
         m_header->startNodes = DSData(m_header, m_init->startNodes);
-        return true;
     }
 
-    MgErr FindNodes()
+    void FindNodes()
     {
         const int32_t count = m_init->debugNodeCount;
         m_init->debugTable = Locate(kDebugTable);
-        const int32_t places = m_init->debugIndexPlace ? Locate(kDebugIndex) : 0;
-        if (!m_init->debugTable || (m_init->debugIndexPlace && !places))
-            return kArgErr;
-        const int32_t* const map = places ? DSDatum<int32_t>(m_header, places) : nullptr;
-        if (map && !std::all_of(map, map + count, [=](int32_t place) { return place >= 0 && place < count; }))
-            return kArgErr;
+        const int32_t* const map = m_init->debugIndexPlace ? DSDatum<int32_t>(m_header, Locate(kDebugIndex)) : nullptr;
         auto* const entries = DSDatum<uint8_t[8]>(m_header, m_init->debugTable);
         m_header->debugTable = new (std::nothrow) DSTable{count, entries, map};
         m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory nobody can debug it
@@ -181,7 +172,6 @@ private:
             entries[i][kFlags] = 0;
             entries[i][kProbes] &= ownProbes;
         }
-        return kNoErr;
     }
 
     DSHeader* const m_header;
@@ -330,8 +320,7 @@ public:
 
     MgErr KQInitProcStage(DSHeader* header, DSInit* init) override
     {
-        if (const MgErr err = TableFinder(header, init).Find())
-            return err;
+        TableFinder(header, init).Find();
         IDebugger* const debugger = DebuggerOf(header);
         return debugger ? debugger->KQInitProcStage(init->debugNodeCount) : kNoErr;
     }

@@ -56,7 +56,7 @@ public:
     virtual void GetKQCallStack(DSHeader*, std::vector<std::pair<uint32_t, int32_t>>& callers) {}
 
     // Stages of a unit's life, from the threads that run it.
-    virtual MgErr KQInitProcStage(DSHeader*, DSInit*) { return kNoErr; }      // kArgErr: the block names tables that don't fit
+    virtual MgErr KQInitProcStage(DSHeader*, DSInit*) { return kNoErr; }
     virtual void KQDisposeProcStage(DSHeader*) {}
     virtual void CodeResetStage(DSHeader*) {}
     virtual void SubKQStartUpStage(DSHeader*) {}                              // of a callee, when its caller's wishes are known

@@ -6,6 +6,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/PanelData.h"
 #include "exec/systems/ExecObserver.h"
 
 static void* ValueInSlot(DSHeader* header, const FPDCOInfoTableEntry* element)
@@ -77,7 +78,7 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
             return kNoErr;
         return NormalKQDCOCopyToOpProc(header, index, DSData(header, element->dataOffset), kTransferAlways, 0);
     }
-    void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
+    void* const value = OperateValueOf(header, index).datum;
     if (!value)
         return kArgErr;
     MgErr err = ReadDCOTransferData(header, index, value, kTransferAlways, nullptr, nullptr);  // the panel may not have the newest one yet

@@ -37,24 +37,12 @@ static void PlaceValues(DSHeader* header, FPDCOInfoTableEntry* element, const TD
     element->opDataOffset = element->opTmi == -1 ? 0 : header->typeMap->GetDSOffset(element->opTmi);
 }
 
-bool InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element)
+void InitFPDCOInfoEntry(DSHeader* header, FPDCOInfoTableEntry* element)
 {
-    const DataSpace* const space = header->owner;
-    if (!DSOffsetInBounds(space, element->statusOffset, sizeof(FPDCOStatus)) || element->statusOffset % 4)
-        return false;
     const TDR type = DCOValueType(header, element);
     element->flatSize = type.DataSize();
     DescribeHandle(element, type);
     PlaceValues(header, element, type);
-
-    if (!FitsDCOCopyRoutine(element->copyProcIdx, type) || (element->arrayView && !element->hdrSize))
-        return false;
-    const auto isInside = [&](int32_t offset, int32_t size) { return DSOffsetInBounds(space, offset, size); };
-    const int32_t viewSize = sizeof(void*) + element->nDims * sizeof(StridedDimension);
-    return isInside(element->dataOffset, element->flatSize) && isInside(element->transferOffset, element->flatSize) &&
-           (element->opDataOffset == 0 || isInside(element->opDataOffset, element->flatSize)) &&
-           (element->valueSlot <= 0 || isInside(element->valueSlot, sizeof(void*))) &&
-           (element->arrayView == 0 || isInside(element->arrayView, viewSize));
 }
 
 bool IsOwnParent(const FPDCOInfoTableEntry* element)

@@ -16,6 +16,7 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/ShownRefs.h"
 #include "exec/panel/StatusLock.h"
 
 static int32_t ShrinkOperateValue(DSHeader* header, const FPDCOInfoTableEntry* element)
@@ -81,10 +82,10 @@ bool RefreshDCOFromOperateData(DSHeader* header, int32_t index)
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element || !DSFPStatus(header, element)->hasTransferData)
         return false;
-    void* const value = ExecUnits().GetOperateDataPtr(header->unit, index);
+    const OperateValue value = OperateValueOf(header, index);
     if (!value)
         return false;
-    if (const MgErr err = ReadDCOTransferData(header, index, value, kTransferPanel, nullptr, nullptr)) {
+    if (const MgErr err = ReadDCOTransferData(header, index, value.datum, kTransferPanel, nullptr, nullptr)) {
         (void)IsShownLater(header, index, err);
         return false;
     }
@@ -123,8 +124,9 @@ static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const voi
     if (!received.GetData())
         return kMemErr;
     MgErr err = kNoErr;
+    ShownRefs refs(value);
     const uint32_t read = UnflattenDataFromBuffer(bytes, length, value.type, received.GetData(), DSGetKQContext(header), &err,
-                                                  kFlatDataVersion, GetNonSwappingEndianizer(), 0);
+                                                  kFlatDataVersion, GetNonSwappingEndianizer(), 0, nullptr, &refs);
     if (err || read != length)
         return err ? err : kFlattenedDataErr;
     value.Swap(received.GetData());

@@ -5,12 +5,21 @@
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecThreadLoop.h"
 
+// The code has its clumps elsewhere than the unit's tables say. The first of those in the tables lends its number: it never runs.
+static void Adopt(QElement* clump, const QElement* caller)
+{
+    clump->dataSpace = caller->dataSpace;
+    clump->index = kQEFirstClump;
+}
+
 // Whether that was the last one.
-[[gnu::noinline]] static bool CountInput(QElement* clump)
+[[gnu::noinline]] static bool CountInput(QElement* clump, const QElement* caller)
 {
     std::atomic_ref<int32_t> missing(clump->shortCount);
     if (missing.load(std::memory_order_relaxed) == 0) {
         DBG_REPORT(kDWarn, "zero shortCount!! in CondSchedClmp()");
+        if (!clump->dataSpace && caller)
+            Adopt(clump, caller);
         return true;
     }
     std::atomic_thread_fence(std::memory_order_release);  // this input, for whoever brings the last one
@@ -53,7 +62,7 @@ int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int
     if (observe)
         TellObservers(&IExecutionObserver::SuspendExecutionAndSync, runner, caller);
     // A count of 1 stays: the clump is ready as it is.
-    if (std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(clump))
+    if (std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(clump, caller))
         return kClumpNotMine;
     std::atomic_thread_fence(std::memory_order_acquire);  // the inputs that others have brought
     if (!enqueue)

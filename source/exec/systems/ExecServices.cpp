@@ -1,6 +1,6 @@
 // What compiled code asks about its thread and its data space, and how it waits for occurrences.
 #include "core/DebugStream.h"
-#include "core/signals/Occurrence.h"
+#include "core/signals/StoppableWait.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESysImports.h"
@@ -45,16 +45,19 @@ void* GetSetJQInfo(int32_t selector, void* value) noexcept
     return nullptr;
 }
 
+// Set once the clump has to end. It may be just before its wait, where nobody could wake it yet.
+static const uint8_t* StopMarkOf(QElement* clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }
+
 MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
-    return OnOccurrenceWithTimeout(handler, reset, ms);
+    return OnOccurrenceOrStop(handler, reset, StopMarkOf(clump), ms);
 }
 
 MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
-    const MgErr err = OnOccurrence(handler, reset);
+    const MgErr err = OnOccurrenceOrStop(handler, reset, StopMarkOf(clump));
     return err || !occurrence ? err : OccurAtTime(occurrence, time);
 }
 

@@ -11,6 +11,7 @@
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/BackgroundExec.h"
 #include "host/commands/HostCommand.h"
+#include "host/downloads/DownloadSession.h"
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
@@ -19,16 +20,26 @@
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/KQDisposal.h"
 #include "units/testset/TestSetCleanup.h"
+#include <algorithm>
 
 // -- One object
 
-// A program that just calls the unit keeps it, as one does that was made with it.
+// Whatever the host closes: the engine's own program, or one that another just calls.
+static bool IsHeld(const Gexon* unit) { return !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit); }
+
 static void LetGoOfClients(Gexon* unit)
 {
     IAppServerExec& server = Component<IAppServerExec>::Get();
     if (server.KQHasReferences(unit, nullptr) && !KQIsCalledByRef(unit))
         server.DisposeKQRefList(unit);
+}
+
+static void LetGoOfViewersAndClients(Gexon* unit)
+{
+    Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
+    LetGoOfClients(unit);
 }
 
 static void CloseUnit(HostCommand& command)
@@ -40,11 +51,12 @@ static void CloseUnit(HostCommand& command)
     if (!command.Space())
         return;
     (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
-    if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
+    if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ) {
         Component<IProbeRuntime>::Get().UnhookProbe(unit);
-    else
-        Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
-    LetGoOfClients(unit);
+        LetGoOfClients(unit);
+    } else if (!IsHeld(unit)) {
+        LetGoOfViewersAndClients(unit);
+    }
     unit->MarkAndPurge(0, 1);
 }
 
@@ -81,38 +93,52 @@ static void AttachLibrary(HostCommand& command)
 
 static bool IsPoly(const Gexon* unit) { return unit->Kind() == kPolyKQ; }
 
-static std::vector<LinkObjWatcher> MarkedObjects(uint64_t mark)
-{
-    std::vector<LinkObjWatcher> marked;
-    for (LinkObjWatcher& watcher : WatchLinkObjs(kLinkBaseType))
-        if (watcher.Get()->HasFlags(mark))
-            marked.push_back(std::move(watcher));
-    return marked;
-}
+static Gexon* UnitOf(LinkObj* object) { return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr; }
 
-static std::vector<LinkObjWatcher> AllThatBelongsTo(LinkObj* object, const HostCommand& command)
-{
-    const AutoLinkObjFlags marks(2, AutoLinkObjFlags::kTransient);
-    object->MarkApp(marks.Flag(0), marks.Flag(1));
-    if (!command.Data().empty())
-        for (TestSetIterator unit(command.Context()); unit; ++unit)
-            if (IsPoly(*unit) && (*unit)->m_linkObj)
-                (*unit)->m_linkObj->MarkApp(marks.Flag(0), marks.Flag(1));
-    return MarkedObjects(marks.Flag(0));
-}
+namespace {
 
-static void CloseAll(const std::vector<LinkObjWatcher>& objects)
-{
-    const AutoCloseOperation operation(AutoCloseOperation::kDirect);
-    for (const LinkObjWatcher& watcher : objects)
-        if (Gexon* const unit = watcher.Get() && watcher.Get()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(watcher.Get()) : nullptr) {
-            Component<IRemotePanel>::Get().FPDisconnectClientsOfKQ(unit);
-            LetGoOfClients(unit);
-        }
-    for (const LinkObjWatcher& watcher : objects)
-        if (watcher.Get() && watcher.Get()->InheritsFrom(DownLoadableLinkObj::kType))
-            watcher.Get()->MarkAndPurge(0, 1);
-}
+// What belongs to an application that the host closes. Who shows or uses a unit that stays hears nothing.
+class ClosedApplication {
+public:
+    ClosedApplication(LinkObj* top, const HostCommand& command)
+    {
+        top->MarkApp(m_closes.Mask(), 0);
+        if (!command.Data().empty())
+            for (TestSetIterator unit(command.Context()); unit; ++unit)
+                if (IsPoly(*unit) && (*unit)->m_linkObj)
+                    (*unit)->m_linkObj->MarkApp(m_closes.Mask(), 0);
+        m_objects = WatchLinkObjs(kLinkBaseType);
+        std::erase_if(m_objects, [this](const LinkObjWatcher& each) { return !each.Get()->HasFlags(m_closes.Mask()); });
+        for (const LinkObjWatcher& each : m_objects)
+            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit) || (each.Get() == top && IsHeld(unit))))
+                each.Get()->MarkApp(m_stays.Mask(), 0);
+    }
+    void Close()
+    {
+        const AutoCloseOperation operation(AutoCloseOperation::kDirect);
+        for (const LinkObjWatcher& each : m_objects)
+            if (Gexon* const unit = UnitOf(each.Get()); unit && !each.Get()->HasFlags(m_stays.Mask()))
+                LetGoOfViewersAndClients(unit);
+        for (const LinkObjWatcher& each : m_objects)
+            if (each.Get() && each.Get()->InheritsFrom(DownLoadableLinkObj::kType))
+                each.Get()->MarkAndPurge(0, 1);
+    }
+
+private:
+    bool IsCalledByOthers(const Gexon* unit) const
+    {
+        return std::ranges::any_of(unit->m_callers, [this](Gexon* caller) {
+            const LinkObj* const object = caller->Kind() == kPxCallerKQ || KQIsProbe(caller) ? nullptr : caller->GetOriginal()->m_linkObj;
+            return object && !object->HasFlags(m_closes.Mask());
+        });
+    }
+
+    // All that belongs to it, and what of that others keep, with all that this uses.
+    const AutoLinkObjFlags m_closes{1, AutoLinkObjFlags::kTransient}, m_stays{1, AutoLinkObjFlags::kTransient};
+    std::vector<LinkObjWatcher> m_objects;
+};
+
+}  // namespace
 
 static void CloseApplication(HostCommand& command)
 {
@@ -120,11 +146,11 @@ static void CloseApplication(HostCommand& command)
     if (!object)
         object = FindDownloadedLinkObjByHostChannel(command.Header().hostChannel, command.Context());
     const DownLoadableWatcher watcher(object);
-    const Gexon* const unit = object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr;
+    const Gexon* const unit = UnitOf(object);
     MgErr err = object && !(unit && unit->Kind() == kProbeKQ) ? kNoErr : kNotInMemoryErr;
     if (!err) {
         const LinkIdentity identity = object->Identity();
-        CloseAll(AllThatBelongsTo(object, command));
+        ClosedApplication(object, command).Close();
         if (LinkObjFindByName(identity, kLinkBaseType)) {
             DBG_REPORT(kDWarn, "FinishDocMod: Couldn't close LinkObj required to be closed");
             err = kWrongStateErr;
@@ -208,6 +234,7 @@ static MgErr RemoveLater(std::unique_ptr<PostedRemoval> removal, bool isInside)
 
 static void CleanUp(HostCommand& command)
 {
+    GiveUpDownload(command.Connection());
     const RTAnswer answer = {.opCode = kOpCleanedUpTestSet, .answers = command.Header().sequence};
     const bool isInside = IsInsideOfAny(command.Context());
     if (!isInside && Component<IJQMain>::Get().WIsAtRootLevel())
@@ -229,6 +256,7 @@ static void ReportHierarchy(HostCommand& command)
 
 static void BeginDeployment(HostCommand& command)
 {
+    GiveUpDownload(command.Connection());
     if (command.Protocol()->IsDeploying())
         DBG_REPORT(kDWarnInternal, "Deployment started without ending previous one!");
     command.Protocol()->SetDeploying(true);
@@ -238,6 +266,7 @@ static void EndDeployment(HostCommand& command)
 {
     if (!command.Protocol()->IsDeploying())
         DBG_REPORT(kDWarnInternal, "Deployment ended that was never started!");
+    GiveUpDownload(command.Connection());
     command.Protocol()->SetDeploying(false);
     ReleaseDownloadedObjects(command.Context());
 }

@@ -11,7 +11,8 @@ public:
     MsgInfo& Message() { return m_message; }
 
     int32_t CurrentOpCode() const override { return m_message.opCode; }
-    bool ForChannel(uint32_t channel) const override { return m_message.targetChannel == channel; }
+    // Nobody needs such a message once the channel is closed; but for an answer the host waits all the same.
+    bool ForChannel(uint32_t channel) const override { return m_message.targetChannel == channel && !m_message.answers; }
     uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
     // Transactions that wait one after the other travel together.

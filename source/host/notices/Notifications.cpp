@@ -18,7 +18,6 @@
 #include "links/units/KQLinkObj.h"
 #include "net/NetErrors.h"
 #include "panels/asking/RemoteDialogs.h"
-#include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
@@ -106,7 +105,6 @@ MgErr RJQSendAppState(DataSpace* dataSpace)
 
 static void ForgetUnit(Gexon* unit)
 {
-    ForgetKQImage(unit);
     RTProtocol* const protocol = unit->GetContext() ? unit->GetContext()->GetRTProtocol() : nullptr;
     if (auto* const connection = protocol ? static_cast<RTEmbConnection*>(protocol->ListedConnection()) : nullptr)
         connection->extraDCOInfo.Remove(unit);

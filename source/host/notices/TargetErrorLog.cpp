@@ -6,6 +6,7 @@
 #include "host/connection/RTProtocol.h"
 #include "linker/graph/LinkTable.h"
 #include "links/external/DSToExtFuncLinkRef.h"
+#include "links/units/BrokenReasons.h"
 #include "links/units/DSLinkObj.h"
 #include "links/units/KQLinkObj.h"
 #include "net/PacketBlocks.h"
@@ -126,6 +127,14 @@ MgErr LogKQLoadErrors(Gexon* unit)
     return canRun || !unit->m_linkObj ? kNoErr : LogMissingDependencies(unit->m_identity);
 }
 
+void LogReasons(const std::vector<std::string>& reasons)
+{
+    for (const std::string& reason : reasons) {
+        DBG_REPORT(kDPrintf, reason.c_str());
+        (void)EJQLogLevel0(kKQBadErr, reason.c_str());
+    }
+}
+
 static bool IsOpenedFrom(const Gexon* unit, ConstPath application)
 {
     return bool(unit->m_flags5 & kKQFromProgramFile) || FPathEqual(unit->m_identity.GetPath(), application);
@@ -136,8 +145,12 @@ MgErr LogStartupAppDependencies(JQContext* context, ConstPath application)
     if (RTProtocol* const protocol = context->GetRTProtocol())
         protocol->hierarchyWord = 1;
     MgErr err = kNoErr;
-    for (const Gexon* unit = context->FirstKQ(); unit && !err; unit = unit->m_testSet.next)
-        if (IsOpenedFrom(unit, application))
+    std::vector<std::string> reasons;
+    for (Gexon* unit = context->FirstKQ(); unit && !err; unit = unit->m_testSet.next)
+        if (IsOpenedFrom(unit, application)) {
             err = LogMissingDependencies(unit->m_identity);
+            (void)GetKQBrokenReasons(unit, &reasons);  // those that it found
+        }
+    LogReasons(reasons);
     return err;
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include "components/Forward.h"
 #include "linker/graph/LinkIdentity.h"
+#include <string>
+#include <vector>
 
 constexpr MgErr kTagEngineMissingErr = -2223;
 
@@ -19,5 +21,6 @@ void PackageTargetErrorLog(UHandle packet, uint32_t* size, uint32_t* fetched);
 // What a unit, and its data space, would need to run and is not there. The result is that of the last entry.
 MgErr LogMissingDependencies(const LinkIdentity& identity);
 MgErr LogKQLoadErrors(Gexon* unit);  // if it cannot run
+void LogReasons(const std::vector<std::string>& reasons);  // as GetKQBrokenReasons gives them: also what is there, and doesn't fit
 // The same for the units that were opened out of the start-up application's file. The host is told of them when it connects.
 MgErr LogStartupAppDependencies(JQContext* context, ConstPath application);

@@ -123,6 +123,8 @@ MgErr LinkRef::LoadRefee(LoadState* load)
     const MemoryWatch memory;
     const LinkRefWatcher self(this);
     const MgErr err = CodeOf([&] { return LoadRefeeInternal(load); });
+    if (self.Get())
+        m_loadErr = err;
     if (memory.WasShort() && self.Get() && !GetRefee())
         ClearFlags(kRefLoadTried);  // who comes next may have more
     return err == kNotFoundErr || err == kCancelledErr ? kNoErr : err;

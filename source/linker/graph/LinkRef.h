@@ -42,6 +42,7 @@ public:
     bool IsBeingRemoved() const { return HasFlags(kRefBeingRemoved); }
     virtual int32_t CheckLinkErrs(LinkObj* refee);  // null: the refee that is bound
     virtual bool PatchStatusBad() const { return HasFlags(kRefLoadTried) && !GetRefee(); }
+    MgErr WhyNotLoaded() const { return m_loadErr; }  // the last try; kCorruptErr also when another reference had tried before
 
     // -- Creation: the constructor, then this, once. kMemErr for null.
     static MgErr CompleteCreation(LinkRef* ref, LoadState* load, int32_t loadRefee);
@@ -110,6 +111,7 @@ private:
 
     uint32_t m_flags = kRefIncomplete;
     bool m_inLinkTable = false;
+    MgErr m_loadErr = kNoErr;
     LinkObj* const m_refer;
     LinkIdentity m_identity;
     LinkWatcher<LinkRef>* m_watchers = nullptr;

@@ -2,20 +2,6 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "links/units/DSLinkObj.h"
-#include "types/kinds/containers/TDBlock.h"
-#include <algorithm>
-#include <ranges>
-
-bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int32_t size)
-{
-    const DSTM& map = *dataSpace->Header()->typeMap;
-    const auto entries = std::views::iota(0u, map.GetSize());  // data lie in their order
-    const auto next = std::ranges::partition_point(entries, [&](uint32_t i) { return map.GetDSOffset(i) <= offset; });
-    if (next - entries.begin() <= 1)
-        return false;  // in the header
-    const TypeMapEntry& entry = map.GetTME(uint32_t(next - entries.begin()) - 1);
-    return entry.HasStorage() && entry.GetTD().IsSizedBlock() && size <= TDRSizedBlock(entry.GetTD()).GetSize() - (offset - entry.GetDSOffset());
-}
 
 DataSpaceLinkRef::DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj* refer, const GenericList<int32_t>& offsets)
     : LinkRef(refeeIdentity, refer), m_refer(refer), m_offsets(offsets)

@@ -6,10 +6,6 @@
 class DSLinkObj;
 class DataSpace;
 
-// Whether the type map has a plain block there. Only that is left for the linker; where a unit's file wants it to write, the
-// program's own data may lie.
-bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int32_t size);
-
 class DataSpaceLinkRef : public LinkRef {
 public:
     static constexpr QuadChar kType = kDataSpaceRef;

@@ -74,10 +74,10 @@ private:
 static bool LieOverOthers(const OwnParts& own, QuadChar kind, const QualifiedName& refee, const PlacesOf& places, LinkObj* refer)
 {
     return std::ranges::any_of(refer->GetRefs(), [&](LinkRef* ref) {
-        const bool hasSameRefee = ref->GetType() == kind && ref->Identity().GetName().Equals(refee);
+        const auto hasSameRefee = [&] { return ref->GetType() == kind && ref->Identity().GetName().Equals(refee); };
         return places.AnyPart(ref->GetType(), static_cast<DataSpaceLinkRef*>(ref)->GetOffsets(), [&](const Part& other) {
             const Part* const part = own.At(other);
-            return part && !(hasSameRefee && part->offset == other.offset);
+            return part && !(part->offset == other.offset && hasSameRefee());
         });
     });
 }

@@ -1,7 +1,7 @@
 #include "links/external/DSToExtFuncLinkRef.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
-#include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/DataPlaces.h"
 #include "files/paths/PathFunctions.h"
 #include "links/units/DSLinkObj.h"
 #include "links/units/KQToKQBaseLinkRef.h"

@@ -45,6 +45,10 @@ constexpr Reason kMissingUnit{4, "%2$p needs the unit %1$p, which was not found"
 constexpr Reason kMissingTypedef{5, "%2$p needs the type definition %1$p, which was not found"};
 constexpr Reason kMissingTypedefOfControl{6, kMissingTypedef.otherwise};
 constexpr Reason kMissingFunction{7, "%2$p needs the library function %1$p, which was not found"};
+constexpr Reason kMissingLibrary{8, "%2$p needs the library %1$p, which was not found"};
+constexpr Reason kOlderLibrary{9, "%2$p needs the library %1$p, which an older version saved"};
+constexpr Reason kNewerLibrary{10, "%2$p needs the library %1$p, which a newer version saved"};
+constexpr Reason kDamagedLibrary{11, "%2$p needs the library %1$p, which can't be loaded"};
 
 template <class... First> std::string TextOf(const Reason& reason, const Gexon* unit, First... first)
 {
@@ -56,12 +60,33 @@ template <class... First> std::string TextOf(const Reason& reason, const Gexon* 
     return text;
 }
 
+// Of those that want the same library only the first one in a load finds out what is wrong with it.
+MgErr WhyNotLoaded(const LinkRef* wanted)
+{
+    MgErr why = wanted->WhyNotLoaded();
+    for (const LinkRef* ref : gBuckets[wanted->Identity().GetBucket()].refs)
+        if (why == kCorruptErr && ref->WhyNotLoaded() && ref->Identity() == wanted->Identity())
+            why = ref->WhyNotLoaded();
+    return why;
+}
+
+const Reason* ReasonOfLibrary(const LinkRef* ref)
+{
+    switch (WhyNotLoaded(ref)) {
+    case kNoErr: case kNotFoundErr: return &kMissingLibrary;
+    case kOlderLibraryErr: case kOlderPackedLibraryErr: case kOlderVersionErr: return &kOlderLibrary;
+    case kNewerVersionErr: return &kNewerLibrary;
+    default: return &kDamagedLibrary;
+    }
+}
+
 const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
 {
     switch (ref->GetType()) {
     case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
     case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
     case DSToExtFuncLinkRef::kType: return &kMissingFunction;
+    case kOwningLibraryRef: return ReasonOfLibrary(ref);
     default: return nullptr;
     }
 }
@@ -75,6 +100,16 @@ std::string ReasonOfFlags(const Gexon* unit)
     return TextOf(kHasOtherFlags, unit, unit->m_persistFlags1.GetBits());
 }
 
+// Null: it fits.
+const Reason* ReasonOfCall(const LinkRef* ref)
+{
+    static constexpr Reason kOtherTerminals{12, "%2$p was compiled for other terminals of %1$p"};
+    static constexpr Reason kOtherRules{13, "%2$p was compiled when the library of %1$p had other rules for who may use it"};
+    if (!ref->InheritsFrom(KQToKQBaseLinkRef::kType) || !ref->PatchStatusBad())
+        return nullptr;
+    return static_cast<const KQToKQBaseLinkRef*>(ref)->IsForOtherTerminals() ? &kOtherTerminals : &kOtherRules;
+}
+
 bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)
 {
     bool found = false;
@@ -85,8 +120,12 @@ bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)
                 Add(TextOf(*reason, unit, ref->Identity().GetDelimitedNamePStr()));
                 found = true;
             }
-        } else if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
-                   other && other->m_execution.GetKQExecState() == kKQBad) {
+            continue;
+        }
+        if (const Reason* const reason = ReasonOfCall(ref))  // what the unit's flags say of it is said, too
+            Add(TextOf(*reason, unit, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
+        if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
+            other && other->m_execution.GetKQExecState() == kKQBad) {
             const MgErr itsErr = AddFor(other);
             *err = *err ? *err : itsErr;
             found = true;

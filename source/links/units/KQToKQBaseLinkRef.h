@@ -37,6 +37,8 @@ public:
     virtual bool ShouldCheckForRecursionInRefeeChanged() const = 0;
     bool CheckInstInstMismatch() const;                   // true: the caller's code isn't for such a callee
 
+    bool IsForOtherTerminals() const { return m_isForOtherTerminals; }
+
     bool PatchStatusBad() const override;
     MgErr RefeeChanged() override;
     MgErr RefeeAccessScopeChanged() override;

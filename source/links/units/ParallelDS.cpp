@@ -147,5 +147,5 @@ void SetKQReentrancy(Gexon* unit, bool reentrant)
     if (DSLinkObj* const object = LinkObjOf(first))
         ChangeReentrancy(unit, object, flags);
     else
-        DBG_REPORT(kDAbort, "no DS known to linker for " << unit);
+        DBG_REPORT(kDWarn, "no DS known to linker for " << unit);  // it stays as it is
 }

@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/panel/ShownRefs.h"
 #include "net/Connection.h"
 #include "objects/JQObjClasses.h"
 #include "panels/serving/FPServerConnection.h"
@@ -61,13 +62,14 @@ MgErr ObjectCalls::Ask(JQObjRef& object, MemberRequest& request, std::unique_ptr
     return err;
 }
 
-MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async)
+MgErr ObjectCalls::SendAttrVector(JQObjRef& object, int32_t classId, const PropertyCall& call, PropAsyncRefBase** async)
 {
+    const PropertyVector vector = call.entries;
     const auto isWritten = [](const JQObjParamRec& entry) { return entry.data && !(entry.flags & kParamIsRead); };
     if (!Answers() && std::ranges::none_of(vector, isWritten))
         return kNoErr;
     const auto count = uint32_t(vector.size());
-    MemberRequest request{.classId = classId, .count = count, .entries = vector.data(), .options = options};
+    MemberRequest request{.classId = classId, .count = count, .entries = vector.data(), .options = OptionsToSend(call)};
     return Ask(object, request, Answers() ? std::make_unique<PropAsyncRef>(object.App(), classId, count, vector.data(), object.GetOwnerKQ()) : nullptr, async);
 }
 
@@ -179,7 +181,9 @@ static void HandOverValues(AsyncRef& call, std::span<const uint8_t> values, Gexo
     AutoDSHandle<UHandle> body;
     if (const MgErr err = DSCopyBlockToHandle(body.Slot(), values.data(), uint32_t(values.size())))
         return call.Finish(err, "", nullptr);
+    ShownRefs refs(unit->m_execution.dataBlock->Header());
     TCPPacketInflateHelper reader(unit->GetContext(), body);
+    reader.ExchangeRefnums(&refs);
     call.FinishWith({reader, gJQEditorVersion, [&](const TDR& type, uint32_t* ref) { return UseLocalRef(objects, unit, type, ref); }});
 }
 

@@ -14,7 +14,7 @@ public:
 
     bool TakesReads() const override { return Answers(); }
     bool TakesMethod(uint32_t method) const override { return method != kInsertKQ; }
-    MgErr SendAttrVector(JQObjRef& object, int32_t classId, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async) override;
+    MgErr SendAttrVector(JQObjRef& object, int32_t classId, const PropertyCall& call, PropAsyncRefBase** async) override;
     MgErr SendMethod(JQObjRef& object, int32_t classId, const JQMethCallRec& call, MethAsyncRef** async) override;
 
 protected:

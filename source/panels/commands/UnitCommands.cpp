@@ -3,12 +3,16 @@
 #include "core/ByteOrder.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IDebuggee.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/UnitMessages.h"
 #include "panels/units/UnitState.h"
 #include "panels/updates/RemoteChanges.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "units/Gexon.h"
+#include <algorithm>
+
+using namespace fq::jq::remoteobject;
 
 void commands::SendInfo(ClientCommand& command)
 {
@@ -53,6 +57,14 @@ static bool MayChange(const FPServerConnection& connection, uint32_t target)
     });
 }
 
+// What it takes to operate a panel: its values, runs, and signs that somebody is there. He stops the unit by a command.
+static bool IsForOperating(const RMethod& method)
+{
+    constexpr uint32_t kMethods[] = {kUpdateDCOFromOpData, kOpValueUpdatePrivate, kSetDefaultValPrivate,
+                                     kGoPrivate, kSetKQFreeRunPrivate, kSignalFPActivityPrivate};
+    return std::ranges::count(kMethods, method.ID());
+}
+
 template <auto kTake> static void TakeChange(ClientCommand& command, size_t targetPlace)
 {
     const bool isWhole = command.data.size() >= targetPlace + sizeof(uint32_t);
@@ -61,7 +73,8 @@ template <auto kTake> static void TakeChange(ClientCommand& command, size_t targ
         DBG_REPORT(kDWarnInternal, "Fail to resolve targetRef = " << DbgFmtHex(target));
         return;
     }
-    ReceivedChanges changes(command.data, command.connection.GetJQContext(), command.connection.GetRChannel());
+    ReceivedChanges changes(command.data, command.connection.GetJQContext(), command.connection.GetRChannel(),
+                            command.connection.Debugs() ? nullptr : IsForOperating);
     const MgErr err = (changes.*kTake)();
     OrThrow(err == kMemErr ? err : kNoErr);
     if (err)

@@ -18,6 +18,7 @@ public:
     uint32_t stallLimit = 60;        // seconds, in which a client has to take something of what waits for him
     int32_t queueLimit = 500;        // messages that may wait for one
     uint32_t connections = 0;        // until now
+    bool countsTraffic = false;      // while a program wants it
     uint32_t netLoadInterval = 1;    // seconds
     uint32_t netLoadItems = 20;
 };

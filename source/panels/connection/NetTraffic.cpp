@@ -21,7 +21,7 @@ NetTraffic::Load NetTraffic::Since(uint32_t second, uint32_t now, uint32_t inter
         return {now, {}};
     second = std::max(second, now - std::min(now, kDay));
     int32_t count = 0;
-    while (count < kSeconds && Before(count).second && Before(count).second >= second)
+    while (count < kSeconds && Before(count).bytes && Before(count).second >= second)
         count++;
     if (!count)
         return {second, {}};

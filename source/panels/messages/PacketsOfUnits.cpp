@@ -132,6 +132,8 @@ static MgErr WritePanel(FPPacketBuilder& packet, Gexon& unit)
     std::memcpy(*data, &download, sizeof download);
     OrThrow(DSSetHandleSize(data, size));
     packet.Message().data = std::move(data);
+    if (DataSpace* const space = packet.SpaceIfAny())
+        packet.Connection().extraDCOInfo.SendAllCharts(space, &packet.Connection().GetRChannel());
     return kNoErr;
 }
 

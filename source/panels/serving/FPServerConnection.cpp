@@ -135,7 +135,7 @@ void FPServerConnection::LogNetTraffic(const Passed& message)
 {
     constexpr int32_t kAboutConnections[] = {0,  1,  2,  3,  12, 15, 16, 17, 24, 29, 31, 40, 41, 42,  43,
                                              44, 56, 59, 60, 61, 62, 63, 65, 77, 81, 82, 105, 121, 122};
-    if (message.opCode == kFPKeepAlive || message.opCode == kFPKeepAliveReply)
+    if (!GetProtocolGlobals().countsTraffic || message.opCode == kFPKeepAlive || message.opCode == kFPKeepAliveReply)
         return;
     const bool isAboutUnit = !std::ranges::count(kAboutConnections, message.opCode);
     const Gexon* const unit = isAboutUnit ? UnitOfRefnum(message.serverRef) : nullptr;

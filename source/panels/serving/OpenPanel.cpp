@@ -9,6 +9,7 @@
 #include "panels/serving/PanelClones.h"
 #include "panels/units/OnTargetPath.h"
 #include "panels/units/PanelAccess.h"
+#include "panels/viewers/PanelControl.h"
 #include "panels/viewers/PanelMode.h"
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/refs/KQRef.h"
@@ -16,14 +17,15 @@
 
 // -- Which unit
 
-// Parts of the name are those of libraries, and may become names of folders.
+// Parts of the name are those of libraries, and may become names of folders. Between them stands a slash, as in addresses of pages, or a
+// colon, as in the names that panels come with.
 static QualifiedName ParsePanelName(const std::string& text)
 {
     QualifiedName name;
     for (size_t start = 0; start <= text.size();) {
-        const size_t end = std::min(text.find('/', start), text.size());
+        const size_t end = std::min(text.find_first_of("/:", start), text.size());
         const std::string part = text.substr(start, end - start);
-        const bool isName = !part.empty() && part != "." && part != ".." && part.find_first_of(std::string("\\:\0", 3)) == part.npos;
+        const bool isName = !part.empty() && part != "." && part != ".." && part.find_first_of(std::string("\\\0", 2)) == part.npos;
         OrThrow(isName ? name.InsertPart(part, name.GetNumParts()) : kPanelNotFoundErr);
         start = end + 1;
     }
@@ -155,13 +157,16 @@ static MgErr ShowPanel(ClientCommand& command, uint32_t owner)
     FPServerConnection& connection = command.connection;
     const uint32_t ref = command.header.serverRef;
     Gexon* const unit = command.Unit();
-    if (FindRemoteFPObserver(unit, &connection))
+    const bool hadIt = FindRemoteFPObserver(unit, &connection);
+    if (hadIt)
         DBG_REPORT(kDPrintf, "Already added to KQ's FP Observer List");
     else if (const MgErr err = AddRemoteFPObserver(unit, connection, 0, ref, owner))
         return err;
     Gexon* const outer = connection.units.Find(owner) ? UnitOfRefnum(owner) : nullptr;
     if (RemoteFPObserver* const outside = outer ? FindRemoteFPObserver(outer, &connection) : nullptr)
         (void)outside->AddSubPanelKQ(ref);  // else its control doesn't follow
+    if (hadIt)
+        TellPanelControlAgain(connection, unit);
     MgErr err = SendDebuggerState(connection, ref);
     if (!err && connection.Debugs() && !command.Space()->Header()->windowOpen)
         return kNoErr;

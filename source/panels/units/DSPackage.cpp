@@ -11,6 +11,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
+#include "exec/panel/ShownRefs.h"
 #include "units/Gexon.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
@@ -129,8 +130,9 @@ static MgErr ReadValue(DSHeader* header, int32_t index, const OperateValue& valu
     if (!received.GetData())
         return kMemErr;
     MgErr err = kNoErr;
+    ShownRefs refs(value);
     (void)UnflattenDataFromBuffer(bytes.data(), uint32_t(bytes.size()), value.type, received.GetData(), DSGetKQContext(header), &err,
-                                  kFlatDataVersion, GetNonSwappingEndianizer(), 0);
+                                  kFlatDataVersion, GetNonSwappingEndianizer(), 0, nullptr, &refs);
     if (err)
         return err;
     if (!direct)

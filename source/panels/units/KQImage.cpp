@@ -33,7 +33,7 @@ static PathRef TemplatePath(const Gexon* unit)
     return isPath ? **static_cast<Path*>(value->GetData()) : PathRef();
 }
 
-// A unit doesn't change here after it has been loaded, but somebody may have replaced its file since.
+// Somebody may have replaced the file since the unit was loaded.
 static MgErr CheckSignature(const Gexon* unit, const PathRef& file)
 {
     const JQGuidType loaded = GetKQSignature(unit, 0);
@@ -76,7 +76,7 @@ MgErr GetKQImage(Gexon* unit, QuadChar platform, bool allowNone, UHandle* image)
     } else if (platform != kThisPlatform || allowNone) {
         return allowNone ? kNoErr : kArgErr;
     }
-    const MgErr err = CopyKQImage(unit->GetOriginal(), image);
+    const MgErr err = GetKeptKQImage(unit->GetOriginal(), image);
     return err == kNotFoundErr ? ReadUnitFile(unit->GetOriginal(), image) : err;
 }
 

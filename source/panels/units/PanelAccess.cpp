@@ -1,5 +1,4 @@
 #include "panels/units/PanelAccess.h"
-#include "components/IProbeRuntime.h"
 #include "config/Settings.h"
 #include "core/memory/AutoDeletor.h"
 #include "net/AccessLists.h"
@@ -18,8 +17,4 @@ static UnitAccessEntry EntryFor(const LinkIdentity& unit)
 bool KQAccessAllowed(const LinkIdentity& unit) { return EntryFor(unit).kind & kAccessAllowed; }
 uint32_t KQAccessLevel(const Gexon* unit) { return EntryFor(unit->GetOriginal()->m_identity).level; }
 
-bool CanPublishKQPanel(const Gexon* unit)
-{
-    return GetSetting(208) && unit->Kind() != kProbeKQ && !Component<IProbeRuntime>::Get().IsSmartProbe(unit) &&
-           KQAccessAllowed(unit->m_identity);
-}
+bool CanPublishKQPanel(const LinkIdentity& unit) { return GetSetting(208) && KQAccessAllowed(unit); }

@@ -7,4 +7,4 @@
 bool KQAccessAllowed(const LinkIdentity& unit);
 uint32_t KQAccessLevel(const Gexon* unit);  // the seconds for which somebody may keep control; 0: no entry fits
 
-bool CanPublishKQPanel(const Gexon* unit);  // false for probes, and while there is no web server
+bool CanPublishKQPanel(const LinkIdentity& unit);  // false while there is no web server

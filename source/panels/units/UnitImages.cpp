@@ -1,6 +1,13 @@
 #include "panels/units/UnitImages.h"
+#include "context/ContextImports.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryWatch.h"
+#include "files/resources/ResFile.h"
+#include "files/resources/ResourceManager.h"
+#include "linker/graph/LinkIdentity.h"
+#include "loading/LoadInstrumentSource.h"
+#include "panels/units/PanelAccess.h"
 #include <map>
 
 // Like the units themselves, they stay until the process ends.
@@ -10,20 +17,30 @@ static std::map<const Gexon*, AutoDSHandle<UHandle>>& Images()
     return images;
 }
 
-MgErr KeepKQImage(const Gexon* unit, std::span<const uint8_t> file)
+UHandle CopyKQImage(const LinkIdentity& unit, LoadInstrumentSource* source)
 {
-    return CodeOf([&] {
-        AutoDSHandle<UHandle> copy;
-        OrThrow(DSCopyBlockToHandle(copy.Slot(), file.data(), uint32_t(file.size())));
-        Images()[unit] = std::move(copy);
+    const DispensableMemory withoutIt;  // its file may still be there when somebody asks
+    UHandle image = nullptr;
+    const MgErr err = CodeOf([&] {
+        if (ResFile* const file = source && (CanPublishKQPanel(unit) || gAppFacts.boundAppWantsRemoteDebug) ? RGetResFile(source->GetRFForObj()) : nullptr)
+            OrThrow(file->RGetMemFileHandle(&image));
     });
+    return err ? nullptr : image;
 }
 
-MgErr CopyKQImage(const Gexon* unit, UHandle* file)
+void KeepKQImage(const Gexon* unit, UHandle image)
+{
+    const DispensableMemory withoutIt;
+    AutoDSHandle<UHandle> kept(image);
+    if (image)
+        (void)CodeOf([&] { Images()[unit] = std::move(kept); });
+}
+
+MgErr GetKeptKQImage(const Gexon* unit, UHandle* image)
 {
     const auto found = Images().find(unit);
-    *file = nullptr;
-    return found == Images().end() ? kNotFoundErr : DSCopyHandle(file, found->second);
+    *image = nullptr;
+    return found == Images().end() ? kNotFoundErr : DSCopyHandle(image, found->second);
 }
 
 void ForgetKQImage(const Gexon* unit) { Images().erase(unit); }

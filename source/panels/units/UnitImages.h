@@ -1,8 +1,11 @@
-// Units that a development host has sent have no file here: for those who show their panels from elsewhere a copy is kept. Main loop.
+// The files of loaded units whose panels may be shown elsewhere, as they were when the units were loaded: a development host has sent
+// some, and others may have been replaced or removed since. Main loop.
 #pragma once
 #include "components/Forward.h"
-#include <span>
 
-[[nodiscard]] MgErr KeepKQImage(const Gexon* unit, std::span<const uint8_t> file);  // instead of an older one. kMemErr
-[[nodiscard]] MgErr CopyKQImage(const Gexon* unit, UHandle* file);  // a new handle. kNotFoundErr, kMemErr
+class LoadInstrumentSource;
+
+UHandle CopyKQImage(const LinkIdentity& unit, LoadInstrumentSource* source);  // null: nobody may see it, or there is no memory
+void KeepKQImage(const Gexon* unit, UHandle image);                           // which is no longer the caller's; null: none
+[[nodiscard]] MgErr GetKeptKQImage(const Gexon* unit, UHandle* image);        // a new handle. kNotFoundErr, kMemErr
 void ForgetKQImage(const Gexon* unit);

@@ -29,9 +29,9 @@ HostUnitState GetHostUnitState(const Gexon& unit)
     state.execState = unit.m_execution.GetKQExecState();
     state.instrState = (unit.m_instrState & ~(state.execState & kKQInUse ? kKQEditing : KQInstrState())).GetBits();
     state.reservedCount = int16_t(unit.m_execution.reservedCount + unit.m_execution.reservedCount2);
-    state.persistFlags1 = unit.m_persistFlags1.GetBits();
-    state.persistFlags2 = unit.m_persistFlags2.GetBits();
     PStrCpy(state.name, unit.m_identity.GetDelimitedNamePStr());
+    state.executionRef = unit.m_execution.ServerRef();
+    state.unitRef = unit.m_serverKQID.PublishedId();
     state.debuggerRef = DebuggerRefOf(unit);
     if (const DataSpace* const dataSpace = unit.m_execution.dataBlock)
         AddDataSpace(*dataSpace->Header(), &state);

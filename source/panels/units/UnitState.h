@@ -12,8 +12,9 @@ struct HostUnitState {
     uint8_t hasErrors;  // in the log that the host can fetch; others get 0
     uint32_t reservations;
     uint8_t name[256];
-    uint32_t persistFlags1, persistFlags2;
-    uint32_t debuggerRef;  // the number of its debugger, for changes that travel; 0: it has none
+    // By these numbers changes travel, and held clumps name their callers. Little-endian hosts, too, get them as they send them back.
+    uint32_t executionRef, unitRef;
+    uint32_t debuggerRef;  // 0: it has none
 };
 static_assert(sizeof(HostUnitState) == 304 && offsetof(HostUnitState, hasErrors) == 31);
 

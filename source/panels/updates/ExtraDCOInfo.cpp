@@ -7,6 +7,7 @@
 #include "panels/units/DSPackage.h"
 #include "panels/viewers/PanelNews.h"
 #include "units/Gexon.h"
+#include <algorithm>
 
 std::span<uint32_t> EJQExtraDCOInfoList::GetPreviousXValues(DataSpace* dataSpace, int32_t element, fq::jq::remoteobject::RChannel* channel)
 {
@@ -35,6 +36,13 @@ void EJQExtraDCOInfoList::SendAllOf(DataSpace* dataSpace, int32_t element, int32
     const std::span<uint32_t> sent = GetPreviousXValues(dataSpace, element, channel);
     if (chart >= 0 && uint32_t(chart) < sent.size())
         sent[chart] = 0;
+}
+
+void EJQExtraDCOInfoList::SendAllCharts(DataSpace* dataSpace, fq::jq::remoteobject::RChannel* channel)
+{
+    ChartGroups groups(dataSpace->Header());
+    while (const ChartGroup* const group = groups.Next())
+        std::ranges::fill(GetPreviousXValues(dataSpace, group->element, channel), 0u);
 }
 
 void EJQExtraDCOInfoList::Remove(const Gexon* unit)

@@ -15,6 +15,8 @@ public:
     MgErr ResetPreviousXValue(const DataSpace* dataSpace, int32_t element, int32_t chart);  // kArgErr: there is none
     // The other side is just told to empty the chart: also what it got since it was emptied here comes again. std::bad_alloc
     void SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chart, fq::jq::remoteobject::RChannel* channel);
+    // The other side gets the unit anew, and has forgotten all charts of it. std::bad_alloc
+    void SendAllCharts(DataSpace* dataSpace, fq::jq::remoteobject::RChannel* channel);
     void Remove(const Gexon* unit);
 
 private:

@@ -108,13 +108,15 @@ MgErr ReceivedChanges::TakeTransaction()
         return on;
     }();
     CallReturned result;
-    if (hasOneChannel)
+    if (hasOneChannel && !m_maySend)
         return RTransaction::ExecuteFlattened(m_domain, m_reader, nullptr, &result);
     CountedPtr<RTransaction> transaction;
     if (const MgErr err = RTransaction::UnFlatten(m_domain, m_reader, &transaction))
         return err;
     if (transaction->Methods().empty())
         return kNoErr;
+    if (m_maySend && !std::ranges::all_of(transaction->Methods(), [this](const CountedPtr<RMethod>& method) { return m_maySend(*method); }))
+        return kForbiddenErr;
     RemoteObj* const object = RemoteObj::Find(transaction->ServerRef(), m_domain);
     if (!MayChange(object, m_channel))
         return kArgErr;
@@ -130,6 +132,8 @@ MgErr ReceivedChanges::TakeMethod()
     CountedPtr<RMethod> method;
     if (MgErr err = RMethodDeSerializers::QueryUnFlatten(m_reader, &method))
         return err;
+    if (m_maySend && !m_maySend(*method))
+        return kForbiddenErr;
     const auto* const async = dynamic_cast<const AsyncMethod*>(method.Get());
     RemoteObj* const object = async ? RemoteObj::Find(target, m_domain) : nullptr;
     if (!MayChange(object, m_channel))

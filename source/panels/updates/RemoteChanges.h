@@ -29,8 +29,9 @@ bool IsValue(const fq::jq::remoteobject::RMethod& method, int32_t* element);  //
 // Carries out what a message has brought, here and in all other mirrors of the objects.
 class ReceivedChanges {
 public:
-    ReceivedChanges(std::span<const uint8_t> data, const JQContext* context, fq::jq::remoteobject::RChannel& channel)
-        : m_input(data.data(), uint32_t(data.size())), m_domain(reinterpret_cast<uint32_t>(context)), m_channel(channel) {}
+    using MaySend = bool (*)(const fq::jq::remoteobject::RMethod& method);  // who has sent them. Null: any
+    ReceivedChanges(std::span<const uint8_t> data, const JQContext* context, fq::jq::remoteobject::RChannel& channel, MaySend maySend = nullptr)
+        : m_input(data.data(), uint32_t(data.size())), m_domain(reinterpret_cast<uint32_t>(context)), m_channel(channel), m_maySend(maySend) {}
 
     BinDataReader& Reader() { return m_reader; }
     MgErr TakeTransaction();
@@ -45,4 +46,5 @@ private:
     BinDataReader m_reader{&m_input, GetNonSwappingEndianizer()};
     const uint32_t m_domain;
     fq::jq::remoteobject::RChannel& m_channel;
+    const MaySend m_maySend;
 };

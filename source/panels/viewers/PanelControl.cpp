@@ -84,8 +84,14 @@ static MgErr Grant(Observer* requester, FPObserver* controller)
     if (controller)
         (void)controller->GiveupControlRight();
     requester->deadline = Observer::kNoDeadline;
-    requester->SetFPObserverStatus(FPObserver::kTookControl);
-    return AnswerRequest(*requester, kGranted);
+    const MgErr err = AnswerRequest(*requester, kGranted);
+    requester->SetFPObserverStatus(FPObserver::kTookControl);  // and that of panels inside, of which he hears next
+    return err;
+}
+
+static bool YieldsToClients(const FPObserver* controller)
+{
+    return !controller || (controller->IsLocalPanelObserver() && controller->GetStatus() == FPObserver::kControls);
 }
 
 MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
@@ -102,9 +108,18 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
     FPObserver* const controller = FindControllingFPObserver(unit);
     if (!controller)
         DBG_REPORT(kDWarnInternal, "No controlling observer found when client requested control");
-    const bool isFree =
-        !controller || (controller->IsLocalPanelObserver() && (connection.Debugs() || controller->GetStatus() == FPObserver::kControls));
+    const bool isFree = YieldsToClients(controller) || (connection.Debugs() && controller->IsLocalPanelObserver());
     return isFree ? Grant(requester, controller) : Queue(requester, controller, unit);
+}
+
+void TellPanelControlAgain(FPServerConnection& connection, Gexon* unit)
+{
+    Observer* const observer = FindRemoteFPObserver(unit, &connection);
+    if (!observer || observer->GetStatus() == FPObserver::kWatches)
+        return;
+    (void)AnswerRequest(*observer, observer->HasControl() ? kGranted : kQueued);
+    if (observer->GetStatus() == FPObserver::kIsToGiveUp)
+        (void)observer->GiveupControlRight();
 }
 
 void PanelControlAccepted(FPServerConnection& connection, Gexon* unit)
@@ -113,10 +128,10 @@ void PanelControlAccepted(FPServerConnection& connection, Gexon* unit)
     if (!observer)
         return;
     const auto waits = [](const FPObserver* each) { return each->GetStatus() == FPObserver::kWaitsForControl; };
-    if (std::ranges::any_of(FPObserversOf(unit), waits))
-        Limit(observer, unit);
-    else
+    if (std::ranges::none_of(FPObserversOf(unit), waits))
         observer->deadline = Observer::kNoDeadline;
+    else if (observer->deadline == Observer::kNoDeadline)  // saying it again gains him no time
+        Limit(observer, unit);
 }
 
 // -- Giving it up
@@ -193,6 +208,20 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
     }
     if ((localTakes || !PassOn(unit)) && local)
         local->AcceptControlRight(localTakes);
+}
+
+// -- Panels inside of others
+
+void FollowOuterPanel(Observer* inside, Gexon* unit, int32_t status)
+{
+    constexpr bool kLocalTakes = false, kIsTold = true;
+    FPObserver* const controller = FindControllingFPObserver(unit);
+    if (status == FPObserver::kWatches && inside->HasControl())
+        ReassignPanelControl(unit, kLocalTakes, kIsTold);
+    else if (status == FPObserver::kIsToGiveUp && inside->GetStatus() == FPObserver::kTookControl)
+        inside->SetFPObserverStatus(status);
+    else if (status == FPObserver::kTookControl && YieldsToClients(controller))
+        (void)Grant(inside, controller);
 }
 
 // -- Who has it

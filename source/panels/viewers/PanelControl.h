@@ -7,8 +7,12 @@ struct DSHeader;
 
 // -- What a client says of a unit whose panel he shows
 [[nodiscard]] MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit);  // he is told: no, later, or yes
+void TellPanelControlAgain(FPServerConnection& connection, Gexon* unit);               // he has got the panel anew, and has forgotten it
 void PanelControlAccepted(FPServerConnection& connection, Gexon* unit);                // from now on his time runs, if others wait
 void ReleasePanelControl(FPServerConnection& connection, Gexon* unit);
+// He shows the unit inside of another one's panel, whose status has changed. Control comes with that one unless somebody else has it, and is
+// lost with it: he is told of both. Asking for the outer one changes nothing inside.
+void FollowOuterPanel(RemoteFPObserver* inside, Gexon* unit, int32_t status);
 
 // Takes control from the client who has it. The local panel gets it, or else the client who has waited longest.
 void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient);

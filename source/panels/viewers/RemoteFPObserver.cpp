@@ -13,22 +13,14 @@
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
 Connection* RemoteFPObserver::Peer() const { return GetConnection(); }
 
-// Whether a panel lies inside of another one is only known from the client: control that somebody else has doesn't follow.
-static void Follow(RemoteFPObserver* inside, const Gexon* unit, int32_t status)
-{
-    const RemoteFPObserver* const controller = KQIsControlledByRemoteClient(unit);
-    if (status < FPObserver::kTookControl || !controller || controller == inside)
-        inside->SetFPObserverStatusInternal(status);
-}
-
 void RemoteFPObserver::SetFPObserverStatus(int32_t status)
 {
     SetFPObserverStatusInternal(status);
     const FPServerConnection* const connection = GetConnection();
-    for (const uint32_t ref : m_subPanels)
-        if (const Gexon* const unit = UnitOfRefnum(ref))
+    for (const uint32_t ref : std::vector(m_subPanels))
+        if (Gexon* const unit = UnitOfRefnum(ref))
             if (RemoteFPObserver* const inside = FindRemoteFPObserver(unit, connection))
-                Follow(inside, unit, status);
+                FollowOuterPanel(inside, unit, status);
 }
 
 MgErr RemoteFPObserver::GiveupControlRight()
@@ -51,7 +43,7 @@ void RemoteFPObserver::RemoveSubPanelKQ(uint32_t serverRef) { std::erase(m_subPa
 void RemoteFPObserver::SetSubPanelLocalStatus(int32_t status)
 {
     for (const uint32_t ref : m_subPanels)
-        if (const Gexon* const unit = UnitOfRefnum(ref))
+        if (const Gexon* const unit = UnitOfRefnum(ref); unit && !FindControllingFPObserver(unit))
             if (FPObserver* const local = GetLocalFPObserver(unit))
                 local->SetFPObserverStatus(status);
 }

@@ -53,6 +53,7 @@ MgErr TSMarshallPxCallBase(uint32_t kqRef, KQParamTable* table, ProxyCalleeAsync
         TCPServerParamPacket packet;
         OrThrow(packet.SetNParams(pane.NumTerminals()));
         OrThrow(request->GetCookie() ? kNoErr : kMemErr);
+        packet.ExchangeRefnums(connection.get());
         OrThrow(packet.Build([&] {
             WriteMessageHeader(packet, kNoErr, kTSCallSend, request->GetCookie());
             packet.PutLong(connection->kqRefs.FindServer(kqRef));

@@ -2,10 +2,14 @@
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
 #include "net/NConn.h"
+#include "objects/JQObjClasses.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyApp.h"
 #include "remotecall/ServerLog.h"
+#include "server/JQTargetRef.h"
 #include "server/objects/JQObjRef.h"
+#include "server/ProjRef.h"
+#include "types/kinds/refnums/TDJQObjRefnum.h"
 #include <algorithm>
 
 ClientConnection::ClientConnection(const std::string& machine, const NCAddr& peer, int32_t timeoutMs, ProxyApp* app)
@@ -128,6 +132,20 @@ void ClientConnection::LogHeader(LogLevel level, const char* title) const
 RefVisitor ClientConnection::GetProxifyingProc(const AsyncRef& request)
 {
     return m_app ? ProxifyObjRefs(*m_app, *this, request.GetOwnerKQ()) : nullptr;
+}
+
+const CRefPair& ClientConnection::PairsOf(int32_t classId) const
+{
+    if (JQObjClassInherits(classId, kClassUnit))
+        return kqRefs;
+    return classId == kClassApplication ? jqAppRefs : IsJQTargetRefClass(classId) ? jqTargetRefs : IsProjClassId(classId) ? projRefs : jqObjRefs;
+}
+
+// What the peer has given goes back to him by his own number.
+uint32_t ClientConnection::Sent(const TDR& type, uint32_t refnum)
+{
+    const uint32_t server = type.IsJQObjRef() ? PairsOf(TDRJQObjRefnum(type).GetClassID()).FindServer(refnum) : 0;
+    return server ? server : ConnInfo::Sent(type, refnum);
 }
 
 // -- Whether the peer is there

@@ -31,6 +31,7 @@ public:
     void HandleUserChangeIfClient() override;
     void DBPrint(const char* title, LogLevel level) const override;
     RefVisitor GetProxifyingProc(const AsyncRef& request) override;
+    uint32_t Sent(const TDR& type, uint32_t refnum) override;
 
 private:
     MessageValidity CheckMessageValidity(uint32_t msg) const override;
@@ -47,6 +48,7 @@ private:
     void EndRequests(MgErr err, const std::string& text = "");
     void EndRequest(MgErr err, const std::string& text, ConnInfo* reply);  // the one that the received message answers
     void ReleaseLocalRefs();
+    const CRefPair& PairsOf(int32_t classId) const;
 
     ProxyApp* m_app;  // null: it has let go
 };

@@ -36,107 +36,99 @@ MgErr ProxyApp::Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Re
     message.uniqueID = request->GetCookie();
     message.classId = whom.classId;
     TCPServerParamPacket packet;
+    packet.ExchangeRefnums(connection.get());
     const MgErr err = CliFlattenParamVector(message, connection->PeerVersion(), &packet);
     return err ? err : Send(*connection, packet, std::move(request), async);
 }
 
-MgErr ProxyApp::AskProperties(const Asked& whom, PropertyVector vector, const PropMethOptions& options, PropAsyncRefBase** async)
+MgErr ProxyApp::AskProperties(const Asked& whom, const PropertyCall& call, VectorOutcome* outcome)
 {
-    const auto count = uint32_t(vector.size());
+    const auto count = uint32_t(call.entries.size());
     return CodeOf([&] {
-        return Ask(whom, {.count = count, .entries = vector.data(), .options = options},
-                   std::make_unique<PropAsyncRef>(this, whom.classId, count, vector.data(), whom.owner), async);
+        return Ask(whom, {.count = count, .entries = call.entries.data(), .options = OptionsToSend(call)},
+                   std::make_unique<PropAsyncRef>(this, whom.classId, count, call.entries.data(), whom.owner), &outcome->async);
     });
 }
 
-MgErr ProxyApp::CallMethod(const Asked& whom, int32_t method, uint32_t flagsHigh, uint32_t flagsLow, int32_t count, JQObjParamRec* parameters,
-                           MethAsyncRef** async)
+MgErr ProxyApp::CallMethod(const Asked& whom, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     const uint32_t kqRef = whom.pairs == &ClientConnection::kqRefs ? whom.client : 0;
     return CodeOf([&] {
-        return Ask(whom, {.isMethod = true, .method = method, .ownFlags = uint64_t(flagsHigh) << 32 | flagsLow, .count = uint32_t(count), .entries = parameters},
-                   std::make_unique<ProxyAppMethAsyncRef>(this, whom.classId, method, count, parameters, whom.owner, kqRef), async);
+        return Ask(whom, {.isMethod = true, .method = call.method, .ownFlags = uint64_t(call.flagsHigh) << 32 | call.flagsLow, .count = uint32_t(call.count), .entries = call.parameters},
+                   std::make_unique<ProxyAppMethAsyncRef>(this, whom.classId, call.method, call.count, call.parameters, whom.owner, kqRef), &outcome->async);
     });
 }
 
 // -- Applications
 
-MgErr ProxyApp::AppAttrVector(uint32_t appRef, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ProxyApp::AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome)
 {
-    return AskProperties({kTSAppAttrVectorSend, &ClientConnection::jqAppRefs, appRef, kClassApplication}, vector, options, &outcome->async);
+    return AskProperties({kTSAppAttrVectorSend, &ClientConnection::jqAppRefs, appRef, kClassApplication}, call, outcome);
 }
 
-MgErr ProxyApp::AppDoMethod(uint32_t appRef, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions&, PStr,
-                            MethAsyncRef** async, const ConnInfo*)
+MgErr ProxyApp::AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     constexpr int32_t kSetPingTiming = 2040;
-    if (method != kSetPingTiming && method != CheckConnAsyncRef::kMethod)
-        return CallMethod({kTSAppDoMethodSend, &ClientConnection::jqAppRefs, appRef, kClassApplication}, method, 0, 0, count, parameters, async);
+    if (call.method != kSetPingTiming && call.method != CheckConnAsyncRef::kMethod)
+        return CallMethod({kTSAppDoMethodSend, &ClientConnection::jqAppRefs, appRef, kClassApplication}, call, outcome);
     ClientConnectionPtr connection;
     const MgErr status = Connected(&connection);
     if (!connection)
-        return method == kSetPingTiming ? kArgErr : status;
-    if (method == kSetPingTiming) {
-        const MgErr err = connection->SetPingTiming(count, parameters);
+        return call.method == kSetPingTiming ? kArgErr : status;
+    if (call.method == kSetPingTiming) {
+        const MgErr err = connection->SetPingTiming(call.count, call.parameters);
         return err ? err : connection->Status();
     }
     CheckConnAsyncRef* waiter = nullptr;
     const MgErr err = status ? status : connection->CheckNow(&waiter);
-    *async = waiter;
+    outcome->async = waiter;
     return err ? err : waiter ? kInProgressErr : kNoErr;
 }
 
 // -- Units
 
-MgErr ProxyApp::KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ProxyApp::KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome)
 {
-    return AskProperties({kTSKQAttrVectorSend, &ClientConnection::kqRefs, ref->selfRef, ref->classId, ref->targetKQ}, vector, options, &outcome->async);
+    return AskProperties({kTSKQAttrVectorSend, &ClientConnection::kqRefs, ref->selfRef, ref->classId, ref->targetKQ}, call, outcome);
 }
 
-MgErr ProxyApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions&, PStr,
-                           MethAsyncRef** async, KQRefMethPB*)
+MgErr ProxyApp::KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    return CallMethod({kTSKQDoMethodSend, &ClientConnection::kqRefs, ref->selfRef, kClassUnit, ref->targetKQ}, method, 0, 0, count, parameters,
-                      async);
+    return CallMethod({kTSKQDoMethodSend, &ClientConnection::kqRefs, ref->selfRef, kClassUnit, ref->targetKQ}, call, outcome);
 }
 
 // -- Objects, projects, targets
 
-MgErr ProxyApp::ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ProxyApp::ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {
     constexpr uint32_t kOfPlugIn = 0x4;
-    const TSMessage message = options.Word() & kOfPlugIn ? kTSObjAttrVectorSendForPlugInObject : kTSObjAttrVectorSend;
-    return AskProperties({message, &ClientConnection::jqObjRefs, ref->SelfRef(), classId, ref->GetOwnerKQ()}, vector, options, &outcome->async);
+    const TSMessage message = call.options.Word() & kOfPlugIn ? kTSObjAttrVectorSendForPlugInObject : kTSObjAttrVectorSend;
+    return AskProperties({message, &ClientConnection::jqObjRefs, ref->SelfRef(), classId, ref->GetOwnerKQ()}, call, outcome);
 }
 
-MgErr ProxyApp::ObjDoMethod(JQObjRef* ref, JQContext*, int32_t classId, JQMethCallRec call, const PropMethOptions&, PStr, MethAsyncRef** async,
-                            KQRefMethPB*)
+MgErr ProxyApp::ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     constexpr uint32_t kOfPlugIn = 0x4, kExternal = 0x8;
     const TSMessage message = call.kind & kOfPlugIn ? kTSObjDoMethodSendForPlugInObject : call.kind & kExternal ? kTSObjDoExternalMethodSend : kTSObjDoMethodSend;
-    return CallMethod({message, &ClientConnection::jqObjRefs, ref->SelfRef(), classId, ref->GetOwnerKQ()}, call.method, call.flagsHigh, call.flagsLow,
-                      call.count, call.parameters, async);
+    return CallMethod({message, &ClientConnection::jqObjRefs, ref->SelfRef(), classId, ref->GetOwnerKQ()}, call, outcome);
 }
 
-MgErr ProxyApp::ProjAttrVector(ProjRef* ref, JQContext*, const PropMethOptions& options, KQRefAttrPB* block, PStr, PropAsyncRefBase** async)
+MgErr ProxyApp::ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {
-    return AskProperties({kTSProjAttrVectorSend, &ClientConnection::projRefs, ref->SelfRef(), block->classId}, {block->properties, block->count}, options, async);
+    return AskProperties({kTSProjAttrVectorSend, &ClientConnection::projRefs, ref->SelfRef(), classId}, call, outcome);
 }
 
-MgErr ProxyApp::ProjDoMethod(ProjRef* ref, JQContext*, const PropMethOptions&, KQRefMethPB* block, PStr, MethAsyncRef** async)
+MgErr ProxyApp::ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    return CallMethod({kTSProjMethSend, &ClientConnection::projRefs, ref->SelfRef(), block->classId}, block->method, block->flagsHigh, block->flagsLow,
-                      block->count, block->parameters, async);
+    return CallMethod({kTSProjMethSend, &ClientConnection::projRefs, ref->SelfRef(), classId}, call, outcome);
 }
 
-MgErr ProxyApp::JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& options, KQRefAttrPB* block, PStr, PropAsyncRefBase** async)
+MgErr ProxyApp::JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {
-    return AskProperties({kTSJQTargetAttrVectorSend, &ClientConnection::jqTargetRefs, ref->SelfRef(), block->classId}, {block->properties, block->count},
-                         options, async);
+    return AskProperties({kTSJQTargetAttrVectorSend, &ClientConnection::jqTargetRefs, ref->SelfRef(), classId}, call, outcome);
 }
 
-MgErr ProxyApp::JQTargetDoMethod(JQTargetRef* ref, const PropMethOptions&, KQRefMethPB* block, PStr, MethAsyncRef** async)
+MgErr ProxyApp::JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    return CallMethod({kTSJQTargetMethSend, &ClientConnection::jqTargetRefs, ref->SelfRef(), block->classId}, block->method, block->flagsHigh,
-                      block->flagsLow, block->count, block->parameters, async);
+    return CallMethod({kTSJQTargetMethSend, &ClientConnection::jqTargetRefs, ref->SelfRef(), classId}, call, outcome);
 }

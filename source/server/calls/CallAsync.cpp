@@ -83,6 +83,10 @@ void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, 
         parameters[i + 1].type = GetBoolTD();
         parameters[i + 1].data = &flags[i];
     }
-    OrThrow(KQRefDoMethod(ref, nullptr, kRunMethod, std::size(parameters), parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, async,
-                          nullptr));
+    MethodOutcome outcome{.mayWait = async != nullptr};
+    const JQMethCallRec run{.method = kRunMethod, .count = std::size(parameters), .parameters = parameters, .caller = kLocalCaller};
+    const MgErr err = KQRefDoMethod(ref, run, &outcome);
+    if (async)
+        *async = outcome.async;
+    OrThrow(err);
 }

@@ -4,6 +4,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "server/calls/CallRecord.h"
+#include "server/calls/PassedValues.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "server/refs/TemporaryRef.h"
@@ -17,10 +18,11 @@ public:
     explicit RefInUse(uint32_t ref) : m_ref(ref)
     {
         DataSpace* dataSpace = nullptr;
-        m_error = KQRefPrepOutsideCall(ref, &dataSpace);
+        m_error = KQRefPrepNativeCall(ref, &dataSpace);
         if (m_error)
             return;
-        m_call = static_cast<ProxyCallerAsyncRef*>(dataSpace->Header()->proxyCallerRef);
+        const DataSpace* const proxy = PxCallerDS(ref);
+        m_call = proxy ? static_cast<ProxyCallerAsyncRef*>(proxy->Header()->proxyCallerRef) : nullptr;
         if (!m_call || m_call->BeginCall())
             return;
         (void)KQRefFinishNativeCall(ref);
@@ -86,6 +88,7 @@ MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* runner, Call
     if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands))
         return err;
     header->paramTable->flags = recordFlags;
+    const PassedValues passed(header->paramTable, static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams());
     return RunProxyCaller(header, options, runner);
 }
 

@@ -28,6 +28,15 @@ MgErr CallRecord::TakeUnitsValue(uint32_t terminal)
     return m_pane.GetEltTD(terminal).CopyData(value, place, m_header->unit->GetContext(), 0);
 }
 
+MgErr CallRecord::TakeUnitsInputs()
+{
+    MgErr err = kNoErr;
+    for (uint32_t i = 0; i < m_pane.NumTerminals() && !err; i++)
+        if (m_pane.IsInputTerminal(i))
+            err = TakeUnitsValue(i);
+    return err;
+}
+
 MgErr CallRecord::Fill(const KQCallParams& params)
 {
     const uint32_t count = m_pane.NumTerminals();

@@ -10,6 +10,7 @@ public:
     // Inputs are copied. Terminals that no parameter names get what the unit itself has there.
     [[nodiscard]] MgErr Fill(const KQCallParams& params);
     [[nodiscard]] MgErr TakeOutputs(const KQCallParams& params) const;
+    [[nodiscard]] MgErr TakeUnitsInputs();  // all of them
 
 private:
     KQParam* Params() const { return m_header->paramTable->Params(); }

@@ -26,8 +26,8 @@ struct JQThreadArray {
 
 extern "C" {
 
-// The caller has filled the unit's parameters, and finds the outputs there. The context may be null. kNotReservedErr;
-// kStoppedErr: it was stopped.
+// The caller has filled the unit's parameters, and finds the outputs there. He passes all, or only those behind which he has put a 0. The
+// runner may be null. kNotReservedErr; kStoppedErr: it was stopped.
 MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText);
 // For whoever has marked parameters that he doesn't pass: tells how the unit treats them.
 MgErr SetParamTableFlags(uint32_t kqRef);

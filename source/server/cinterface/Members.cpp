@@ -15,36 +15,31 @@ public:
     virtual ~CIntGenTransaction() = default;
 
     virtual MgErr PropertyCommon(VectorOutcome* outcome) = 0;
-    virtual MgErr DoMethod(PStr errorText, MethAsyncRef** async) = 0;
+    virtual MgErr DoMethod(MethodOutcome* outcome) = 0;
 
 protected:
-    uint32_t Count() const { return uint32_t(m_entries.size()); }
-    int32_t Method() const { return int32_t(m_entries[0].id); }
+    PropertyCall Properties() { return {m_entries, kLocalCaller}; }
+    JQMethCallRec Method()
+    {
+        return {.method = int32_t(m_entries[0].id), .count = int32_t(m_entries.size()), .parameters = m_entries.data(), .caller = kLocalCaller};
+    }
 
     const uint32_t m_ref;
     std::vector<JQObjParamRec> m_entries;
 };
 
-PropMethOptions LocalCaller() { return PropMethOptions(PropMethOptions::kLocalCaller); }
-
 class AppTransaction final : public CIntGenTransaction {
 public:
     using CIntGenTransaction::CIntGenTransaction;
-    MgErr PropertyCommon(VectorOutcome* outcome) override { return JQAppRefAttrVector(m_ref, m_entries, LocalCaller(), outcome); }
-    MgErr DoMethod(PStr errorText, MethAsyncRef** async) override
-    {
-        return JQAppRefDoMethod(m_ref, nullptr, Method(), int32_t(Count()), m_entries.data(), LocalCaller(), errorText, async, nullptr);
-    }
+    MgErr PropertyCommon(VectorOutcome* outcome) override { return JQAppRefAttrVector(m_ref, Properties(), outcome); }
+    MgErr DoMethod(MethodOutcome* outcome) override { return JQAppRefDoMethod(m_ref, Method(), outcome); }
 };
 
 class KQTransaction final : public CIntGenTransaction {
 public:
     using CIntGenTransaction::CIntGenTransaction;
-    MgErr PropertyCommon(VectorOutcome* outcome) override { return KQRefAttrVector(m_ref, m_entries, LocalCaller(), outcome); }
-    MgErr DoMethod(PStr errorText, MethAsyncRef** async) override
-    {
-        return KQRefDoMethod(m_ref, nullptr, Method(), int32_t(Count()), m_entries.data(), LocalCaller(), errorText, async, nullptr);
-    }
+    MgErr PropertyCommon(VectorOutcome* outcome) override { return KQRefAttrVector(m_ref, Properties(), outcome); }
+    MgErr DoMethod(MethodOutcome* outcome) override { return KQRefDoMethod(m_ref, Method(), outcome); }
 };
 
 class AskedProperty final : public MainCall {
@@ -67,9 +62,10 @@ public:
     explicit AskedMethod(std::unique_ptr<CIntGenTransaction> transaction) : m_transaction(std::move(transaction)) {}
     MgErr Do() override
     {
-        MethAsyncRef* async = nullptr;
-        const MgErr err = m_transaction->DoMethod(m_errorText, &async);
-        return AnswerOf(err, async, [](MainCall&, const MethAsyncRef& answer) { return answer.err; });
+        MethodOutcome outcome;
+        const MgErr err = m_transaction->DoMethod(&outcome);
+        PStrCpy(m_errorText, outcome.errorText);
+        return AnswerOf(err, outcome.async, [](MainCall&, const MethAsyncRef& answer) { return answer.err; });
     }
 
 private:

@@ -4,7 +4,7 @@
 #include "core/times/SplitTimer.h"
 #include "files/paths/PathFunctions.h"
 #include "net/Errands.h"
-#include "server/calls/CallKQ.h"
+#include "server/calls/CallRecord.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/OpenRefs.h"
 #include "server/cinterface/RemoteUnits.h"
@@ -103,6 +103,16 @@ static MgErr GivePanes(uint32_t kqRef, bool isRemote, const KQPanes& panes)
     return kNoErr;
 }
 
+// What the caller doesn't write stays as the unit has it. Main thread.
+static MgErr GiveNewPanes(uint32_t kqRef, const KQPanes& panes)
+{
+    DSHeader* header = nullptr;
+    if (const MgErr err = KQRefGetKQParamTable(kqRef, nullptr, &header, false))
+        return err;
+    const MgErr err = CallRecord(header, TargetKQ(kqRef)->GetCPTM()).TakeUnitsInputs();
+    return err ? err : GivePanes(kqRef, false, panes);
+}
+
 // The record of a unit elsewhere is made here: its caller has no unit in this engine to call from.
 static MgErr ReserveRemote(uint32_t kqRef, const KQPanes& panes, char* errorText)
 {
@@ -137,7 +147,7 @@ public:
         GetKQAsyncRef* async = nullptr;
         const MgErr err = Open(&async);
         if (!err && !isRemote && m_panes.AreWanted())
-            return GivePanes(ref, false, m_panes);
+            return GiveNewPanes(ref, m_panes);
         return AnswerOf(err, async, [](MainCall& call, const GetKQAsyncRef& answer) {
             static_cast<KQOpening&>(call).ref = answer.vRef;
             return answer.err;
@@ -248,9 +258,12 @@ static MgErr Reserve(uint32_t kqRef, const KQPanes& panes, char* errorText)
     if (!IsLocalKQRef(kqRef))
         return ReserveRemote(kqRef, panes, errorText);
     const auto reserve = [&](PStr) -> MgErr {
-        MgErr err = MayRunKQ(kqRef);
-        err = err ? err : KQRefSetRefReservation(kqRef, kKQRefReserved);
-        return err ? err : GivePanes(kqRef, false, panes);
+        if (const MgErr err = MayRunKQ(kqRef))
+            return err;
+        if (KQRefGetRefReservation(kqRef) == kKQRefReserved)
+            return GivePanes(kqRef, false, panes);
+        const MgErr err = KQRefSetRefReservation(kqRef, kKQRefReserved);
+        return err ? err : GiveNewPanes(kqRef, panes);
     };
     return AskMain(reserve, errorText);
 }

@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "remotecall/client/CallUnit.h"
+#include "server/calls/PassedValues.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/Members.h"
 #include "server/cinterface/OpenRefs.h"
@@ -18,6 +19,8 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "units/Gexon.h"
 #include <memory>
+#include <optional>
+#include <vector>
 
 constexpr uint32_t kAppVersion = 55, kReservation = 504, kFlatPane = 569, kTypeOfPane = 637;
 
@@ -71,13 +74,14 @@ struct RemoteRecord {
     const TDR pane;
     const std::unique_ptr<DSTM> map;
     std::unique_ptr<DataSpace, Disposes> dataSpace;
+    std::vector<KQParam> given;  // as the caller gets them
     bool isCalled = false;
 };
 
-// Nothing is passed until the caller says so, by a 0 in the place of the mark.
-static void FillRecord(DSHeader* header, const TDRFunction& pane)
+static void FillRecord(RemoteRecord& record, const TDRFunction& pane)
 {
-    constexpr uint32_t kNotPassed = ~0u;
+    constexpr uint32_t kNotMarked = ~0u;
+    DSHeader* const header = record.dataSpace->Header();
     KQParamTable* const table = header->paramTable = DSDatum<KQParamTable>(header, header->typeMap->GetDSOffset(kCallTableEntry));
     const TDRCluster values(header->typeMap->GetTME(kCallParametersEntry).GetTD());
     table->tag = kKQParamTableTag;
@@ -85,8 +89,9 @@ static void FillRecord(DSHeader* header, const TDRFunction& pane)
     table->count = int32_t(pane.NumTerminals());
     for (uint32_t i = 0; i < pane.NumTerminals(); i++) {
         const uint32_t owner = pane.IsInplaceOutput(i) ? pane.GetInplaceTerminal(i) : i;  // of the value
-        table->Params()[i] = {DSData(header, header->typeMap->GetDSOffset(kCallParametersEntry) + values.GetEltOffset(owner)), kNotPassed};
+        table->Params()[i] = {DSData(header, header->typeMap->GetDSOffset(kCallParametersEntry) + values.GetEltOffset(owner)), kNotMarked};
     }
+    record.given.assign(table->Params(), table->Params() + table->count);
 }
 
 // Main thread.
@@ -106,7 +111,7 @@ static MgErr KQCreateParamTableForRemoteKQ(KQRef* ref)
             return;
         ForgetFlatPane(ref->selfRef);
         auto record = std::make_shared<RemoteRecord>(ref->targetKQ, pane);
-        FillRecord(record->dataSpace->Header(), pane);
+        FillRecord(*record, pane);
         const ThMutexHolder holder(gKQRefMutex);
         ref->proxyCaller = record->dataSpace.get();
         ref->remoteRecord.swap(record);
@@ -178,25 +183,35 @@ public:
     MgErr Do() override
     {
         const KQRef* const ref = ResolveKQRef(m_kqRef);
-        RemoteRecord* const record = ref ? ref->remoteRecord.get() : nullptr;
+        const std::shared_ptr<RemoteRecord> record = ref ? ref->remoteRecord : nullptr;
         if (!record) {
             DBG_REPORT(kDWarn, "JQRemoteCallEx: param table not set up");
             return kFailureErr;
         }
         if (std::exchange(record->isCalled, true))
             return kWrongStateErr;  // it holds the values of another call
+        m_record = record;
+        m_passed.emplace(TableOf(record.get()), record->given);
+        LogPxCall("starting", m_kqRef, record->dataSpace->Header());
         const MgErr err = Send(*ref, *record);
-        record->isCalled = err == kInProgressErr;
+        if (err != kInProgressErr)
+            End();
         return err;
     }
 
 private:
+    void End()
+    {
+        LogPxCall("finishing", m_kqRef, m_record->dataSpace->Header());
+        m_passed.reset();
+        m_record->isCalled = false;
+        m_record.reset();
+    }
     MgErr Send(const KQRef& ref, const RemoteRecord& record)
     {
         auto request = std::make_unique<ProxyCIntCalleeAsyncRef>(ref.app, m_kqRef);
-        Expect<ProxyCalleeAsyncRef>(request.get(), [](MainCall&, const ProxyCalleeAsyncRef& answer) {
-            if (RemoteRecord* const called = FindRecord(answer.vRef))
-                called->isCalled = false;
+        Expect<ProxyCalleeAsyncRef>(request.get(), [](MainCall& call, const ProxyCalleeAsyncRef& answer) {
+            static_cast<RemoteCall&>(call).End();
             return answer.err;
         });
         if (const MgErr err = TSMarshallPxCallBase(m_kqRef, TableOf(&record), request.get())) {
@@ -208,6 +223,8 @@ private:
     }
 
     const uint32_t m_kqRef;
+    std::shared_ptr<RemoteRecord> m_record;  // the reference may be closed meanwhile
+    std::optional<PassedValues> m_passed;
 };
 
 }  // namespace

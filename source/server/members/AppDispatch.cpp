@@ -11,37 +11,37 @@
 #include "server/ThisApp.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 
-MgErr ThisApp::AppAttrVector(uint32_t, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ThisApp::AppAttrVector(uint32_t, const PropertyCall& call, VectorOutcome* outcome)
 {
+    const PropertyVector vector = call.entries;
     const bool beginsWithRead = !vector.empty() && (vector[0].flags & (kParamIsRead | kParamHasPath)) == kParamIsRead;
     const SerializeKQServerCall guard(!beginsWithRead && AnyAttrFlag(kClassApplication, vector, kIsSerialized));
     if (!guard.ShouldSerialize())
-        return AppAttrVectorInternal(vector, options, outcome);
+        return AppAttrVectorInternal(call, outcome);
     return SerializeVector(
-        this, kClassApplication, vector, [=, this](VectorOutcome* later) { return AppAttrVectorInternal(vector, options, later); }, &outcome->async);
+        this, kClassApplication, vector, [=, this](VectorOutcome* later) { return AppAttrVectorInternal(call, later); }, &outcome->async);
 }
 
-MgErr ThisApp::AppAttrVectorInternal(PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ThisApp::AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* outcome)
 {
-    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
-    if (!isLocal && !GetContext()->Config().appPropertiesEnabled) {
+    if (!call.caller.May(&ContextConfig::appPropertiesEnabled, *GetContext())) {
         DBG_REPORT(kDPrintf, "ThisApp::AppAttrVectorInternal : A remote app tried to get or set an app property (which is forbidden)!!");
         return kForbiddenErr;
     }
     // Only one of them can answer later.
     PropAsyncRefBase* pending = nullptr;
-    WorkOffVector(vector, options, outcome, [&](JQObjParamRec& entry, PStr) -> MgErr {
+    WorkOffVector(call, outcome, [&](JQObjParamRec& entry, PStr) -> MgErr {
         const bool reads = entry.flags & kParamIsRead;
         const auto property = FindAppProperty(NumberOf(entry));
-        if (!isLocal && property.flags & kLocalOnly)
+        if (!call.caller.MayUse(property.flags, !reads))
             return kForbiddenErr;
-        if (!isLocal && BringsOtherType(entry, property.TypeFor(reads)))
+        if (!call.caller.isLocal && BringsOtherType(entry, property.TypeFor(reads)))
             return kFailureErr;
         if (reads)
             return AppGetAttribute(*this, property, entry.data);
         const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, outcome->mayWait && !pending ? &pending : nullptr);
         if (err == kInProgressErr)
-            pending->erri = uint32_t(&entry - vector.data()) + 1;
+            pending->erri = uint32_t(&entry - call.entries.data()) + 1;
         return err;
     });
     if (!pending)
@@ -52,40 +52,32 @@ MgErr ThisApp::AppAttrVectorInternal(PropertyVector vector, const PropMethOption
     return kInProgressErr;
 }
 
-MgErr ThisApp::AppDoMethod(uint32_t, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                           PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
+MgErr ThisApp::AppDoMethod(uint32_t, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const SerializeKQServerCall guard(FindAppMethod(uint32_t(method)).flags & kIsSerialized);
+    const SerializeKQServerCall guard(FindAppMethod(uint32_t(call.method)).flags & kIsSerialized);
     if (!guard.ShouldSerialize())
-        return AppDoMethodInternal(method, count, parameters, options, errorText, async, connection);
-    return SerializeMethod(
-        this, kClassApplication, method, count, parameters,
-        [=, this](PStr text, MethAsyncRef** later) { return AppDoMethodInternal(method, count, parameters, options, text, later, connection); }, async);
+        return AppDoMethodInternal(call, outcome);
+    return SerializeMethod(this, kClassApplication, call, [=, this](MethodOutcome* later) { return AppDoMethodInternal(call, later); }, &outcome->async);
 }
 
-MgErr ThisApp::AppDoMethodImplementation(const Method<AppMethodCall>& method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                                         PStr errorText, MethAsyncRef** async, const ConnInfo* connection)
+static MgErr CallMethod(ThisApp& app, const AppMethod& method, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
-    const CallFrame frame(errorText, async);
     if (!method.call) {
         if (method.notCalled == kNoMethod)
             DBG_REPORT(kDPrintf, "AppDoMethod: bad selector: " << method.number);
         return method.notCalled;
     }
-    if (!isLocal && BringsOtherTypes(method, count, parameters))
+    if (!call.caller.isLocal && BringsOtherTypes(method, call.count, call.parameters))
         return kFailureErr;
-    return CodeOf([&] { return method.call(AppMethodCall(*this, count, parameters, isLocal, connection, errorText, async)); });
+    return CodeOf([&] { return method.call(AppMethodCall(app, call, outcome)); });
 }
 
-MgErr ThisApp::AppDoMethodInternal(int32_t number, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
-                                   MethAsyncRef** async, const ConnInfo* connection)
+MgErr ThisApp::AppDoMethodInternal(const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const AppMethod method = FindAppMethod(uint32_t(number));
-    if (!options.Has(PropMethOptions::kLocalCaller) && (!GetContext()->Config().appPropertiesEnabled || method.flags & kLocalOnly)) {
+    const AppMethod method = FindAppMethod(uint32_t(call.method));
+    if (!call.caller.May(&ContextConfig::appPropertiesEnabled, *GetContext()) || !call.caller.MayUse(method.flags, true)) {
         DBG_REPORT(kDPrintf, "ThisApp::AppDoMethodInternal : A remote app tried to do an app method (which is forbidden!!)");
         return kForbiddenErr;
     }
-    const MgErr err = AppDoMethodImplementation(method, count, parameters, options, errorText, async, connection);
-    return DefaultsAfterError(err, parameters, 0, uint32_t(count));
+    return DefaultsAfterError(CallMethod(*this, method, call, outcome), call);
 }

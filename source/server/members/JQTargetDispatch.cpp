@@ -1,15 +1,27 @@
 // Properties and methods of targets, through a reference.
+#include "context/ContextConfig.h"
+#include "context/JQContext.h"
 #include "context/JQTarget.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "server/CallFrame.h"
 #include "server/JQTargetRef.h"
 #include "server/members/Members.h"
+#include "server/members/PropertyVector.h"
 #include "server/methods/JQTargetMethods.h"
 #include "server/properties/JQTargetProperties.h"
 #include "server/ThisApp.h"
 
-static MgErr DoProperty(JQTargetRef* ref, bool isLocal, const JQObjParamRec& entry)
+// Whoever may ask the application may ask its target.
+static bool MayAsk(const Caller& caller, const JQContext& there)
+{
+    const bool may = caller.May(&ContextConfig::appPropertiesEnabled, there);
+    if (!may)
+        DBG_REPORT(kDPrintf, "A remote app tried to ask a target (which is forbidden)!!");
+    return may;
+}
+
+static MgErr DoProperty(const JQTargetRef* ref, const Caller& caller, const JQObjParamRec& entry)
 {
     JQTargetRef* found = nullptr;
     if (const MgErr err = ResolveJQTargetRef(ref->SelfRef(), &found, true))
@@ -21,49 +33,41 @@ static MgErr DoProperty(JQTargetRef* ref, bool isLocal, const JQObjParamRec& ent
         DBG_REPORT(kDWarn, "DoJQTargetProperty : " << what << " property " << DbgFmtHex(property.number));
         return reads ? property.notRead : property.notWritten;
     }
-    if (!isLocal && BringsOtherType(entry, property.type()))
+    if (!caller.isLocal && BringsOtherType(entry, property.type()))
         return kFailureErr;
     return CodeOf([&] { property.read(*found->GetJQTarget(), ValueCell(entry.data)); });
 }
 
-MgErr ThisApp::JQTargetAttrVector(JQTargetRef* ref, const PropMethOptions& options, KQRefAttrPB* block, PStr, PropAsyncRefBase**)
+MgErr ThisApp::JQTargetAttrVector(JQTargetRef* ref, int32_t, const PropertyCall& call, VectorOutcome* outcome)
 {
+    if (!MayAsk(call.caller, *GetContext()))
+        return kForbiddenErr;
     MgErr last = kNoErr;
-    for (uint32_t i = 0; i < block->count; i++) {
-        const MgErr err = block->properties[i].data ? DoProperty(ref, options.Has(PropMethOptions::kLocalCaller), block->properties[i]) : kNoErr;
-        if (!err)
-            continue;
-        last = err;
-        if (!block->failingIndex) {
-            block->failingIndex = i + 1;
-            block->entryError = err;
-        }
-        const bool goesOn = options.Has(PropMethOptions::kGoOnAfterErrors);
-        ResetVectToDefault(block->properties, int32_t(i), int32_t(goesOn ? i + 1 : block->count));
-        if (!goesOn)
-            break;
-    }
+    WorkOffVector(call, outcome, [&](const JQObjParamRec& entry, PStr) {
+        const MgErr err = DoProperty(ref, call.caller, entry);
+        last = err ? err : last;
+        return err;
+    });
     return last;
 }
 
-static MgErr CallMethod(JQTargetRef* ref, bool isLocal, const KQRefMethPB& block, PStr errorText)
+static MgErr CallMethod(const JQTargetRef* ref, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     JQTargetRef* found = nullptr;
     if (const MgErr err = ResolveJQTargetRef(ref->SelfRef(), &found, true))
         return err;
-    const JQTargetMethod method = FindJQTargetMethod(uint32_t(block.method));
+    const JQTargetMethod method = FindJQTargetMethod(uint32_t(call.method));
     if (!method.call) {
         if (method.notCalled == kNoMethod)
             DBG_REPORT(kDWarn, "JQTargetRefDoMethodSub : Unknown JQTarget method");
         return method.notCalled;
     }
-    if (!isLocal && BringsOtherTypes(method, block.count, block.parameters))
+    if (!call.caller.isLocal && BringsOtherTypes(method, call.count, call.parameters))
         return kFailureErr;
-    return CodeOf([&] { return method.call(JQTargetMethodCall(*found->GetJQTarget(), block.count, block.parameters, errorText)); });
+    return CodeOf([&] { return method.call(JQTargetMethodCall(*found->GetJQTarget(), call, outcome)); });
 }
 
-MgErr ThisApp::JQTargetDoMethod(JQTargetRef* ref, const PropMethOptions& options, KQRefMethPB* block, PStr errorText, MethAsyncRef**)
+MgErr ThisApp::JQTargetDoMethod(JQTargetRef* ref, int32_t, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const MgErr err = CallMethod(ref, options.Has(PropMethOptions::kLocalCaller), *block, errorText);
-    return DefaultsAfterError(err, block->parameters, 0, uint32_t(block->count));
+    return DefaultsAfterError(MayAsk(call.caller, *GetContext()) ? CallMethod(ref, call, outcome) : kForbiddenErr, call);
 }

@@ -43,21 +43,21 @@ static MgErr CheckMember(const Gexon* unit, uint32_t flags, PStr errorText)
 
 // -- Properties
 
-MgErr ThisApp::KQAttrVector(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ThisApp::KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome)
 {
-    const SerializeKQServerCall guard(AnyAttrFlag(ref->classId, vector, kIsSerialized));
+    const SerializeKQServerCall guard(AnyAttrFlag(ref->classId, call.entries, kIsSerialized));
     if (!guard.ShouldSerialize())
-        return KQAttrVectorInternal(ref, vector, options, outcome);
+        return KQAttrVectorInternal(ref, call, outcome);
     return SerializeVector(
-        this, ref->classId, vector,
+        this, ref->classId, call.entries,
         [=, this, number = ref->selfRef](VectorOutcome* later) {
             KQRef* const found = ResolveKQRef(number);
-            return found ? KQAttrVectorInternal(found, vector, options, later) : kBadKQRefErr;
+            return found ? KQAttrVectorInternal(found, call, later) : kBadKQRefErr;
         },
         &outcome->async);
 }
 
-static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLocal, const JQObjParamRec& entry, PStr text)
+static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, const Caller& caller, const JQObjParamRec& entry, PStr text)
 {
     const Gexon* const unit = KQOfRef(ref);
     if (!unit)
@@ -69,19 +69,18 @@ static MgErr DoProperty(KQRef* ref, ServedKQ& served, bool& reserved, bool isLoc
         if (const MgErr err = served.Reserve(ref, property.flags & kRunsUnit))
             return err;
     }
-    if (!isLocal && property.flags & kLocalOnly)
+    if (!caller.MayUse(property.flags, !reads))
         return kForbiddenErr;
     if (const MgErr err = CheckMember(unit, property.flags, text))
         return err;
-    if (!isLocal && BringsOtherType(entry, property.TypeFor(reads)))
+    if (!caller.isLocal && BringsOtherType(entry, property.TypeFor(reads)))
         return kFailureErr;
     return reads ? KQGetAttribute(ref, property, entry.data) : KQSetAttribute(ref, property, entry.data);
 }
 
-MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome)
 {
-    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
-    if (!isLocal && !GetContext()->Config().kqPropertiesEnabled) {
+    if (!call.caller.May(&ContextConfig::kqPropertiesEnabled, *GetContext())) {
         DBG_REPORT(kDPrintf, "ThisApp::KQAttrVectorInternal : A remote app tried to get and/or set KQ properties (which is forbidden)!!");
         return kForbiddenErr;
     }
@@ -90,27 +89,24 @@ MgErr ThisApp::KQAttrVectorInternal(KQRef* ref, PropertyVector vector, const Pro
         return kBadKQRefErr;
     ServedKQ served(unit, *ref, "ThisApp::KQAttrVectorInternal");
     bool reserved = false;
-    WorkOffVector(vector, options, outcome, [&](const JQObjParamRec& entry, PStr text) {
-        return DoProperty(ref, served, reserved, isLocal, entry, text);
-    });
+    WorkOffVector(call, outcome, [&](const JQObjParamRec& entry, PStr text) { return DoProperty(ref, served, reserved, call.caller, entry, text); });
     return kNoErr;
 }
 
 // -- Methods
 
-MgErr ThisApp::KQDoMethod(KQRef* ref, JQContext*, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                          PStr errorText, MethAsyncRef** async, KQRefMethPB* block)
+MgErr ThisApp::KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const SerializeKQServerCall guard(FindKQMethod(uint32_t(method)).flags & kIsSerialized);
+    const SerializeKQServerCall guard(FindKQMethod(uint32_t(call.method)).flags & kIsSerialized);
     if (!guard.ShouldSerialize())
-        return KQDoMethodInternal(ref, method, count, parameters, options, errorText, async, block);
+        return KQDoMethodInternal(ref, call, outcome);
     return SerializeMethod(
-        this, ref->classId, method, count, parameters,
-        [=, this, number = ref->selfRef](PStr text, MethAsyncRef** later) {
+        this, ref->classId, call,
+        [=, this, number = ref->selfRef](MethodOutcome* later) {
             KQRef* const found = ResolveKQRef(number);
-            return found ? KQDoMethodInternal(found, method, count, parameters, options, text, later, block) : kBadKQRefErr;
+            return found ? KQDoMethodInternal(found, call, later) : kBadKQRefErr;
         },
-        async);
+        &outcome->async);
 }
 
 static void LogCall(const Gexon* unit, int32_t method)
@@ -123,9 +119,11 @@ static void LogCall(const Gexon* unit, int32_t method)
     Component<IJQMain>::Get().RecordStatusPStr(line);
 }
 
-static bool MayCall(const ContextConfig& config, const KQMethod& method)
+// To run a unit is a call of it, by whichever method.
+static bool MayCall(const Caller& caller, const KQMethod& method, const JQContext& there)
 {
-    return !(method.flags & kLocalOnly) && (method.number == kRunMethod ? config.kqCallsEnabled : config.kqPropertiesEnabled);
+    return caller.MayUse(method.flags, true) && (!(method.flags & kRunsUnit) || caller.May(&ContextConfig::kqCallsEnabled, there)) &&
+           (method.number == kRunMethod || caller.May(&ContextConfig::kqPropertiesEnabled, there));
 }
 
 // A method may close the reference, and with it the unit.
@@ -136,35 +134,32 @@ static void CheckStillThere(ServedKQ& served, uint32_t ref, const Gexon* unit)
         served.Forget();
 }
 
-static MgErr CallMethod(KQRef* ref, Gexon* unit, const KQMethod& method, int32_t count, JQObjParamRec* parameters, bool isLocal, PStr errorText,
-                        MethAsyncRef** async)
+static MgErr CallMethod(KQRef* ref, Gexon* unit, const KQMethod& method, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     const uint32_t number = ref->selfRef;
     ServedKQ served(unit, *ref, "ThisApp::KQDoMethodInternal");
     if (std::ranges::find(kUnloadMethods, method.number) == std::end(kUnloadMethods) && !(method.flags & kRunsWithoutReservation))
         if (const MgErr err = served.Reserve(ref, method.flags & kRunsUnit))
             return err;
-    if (const MgErr err = CheckMember(unit, method.flags, errorText))
+    if (const MgErr err = CheckMember(unit, method.flags, outcome->errorText))
         return err;
-    if (!isLocal && method.call && BringsOtherTypes(method, count, parameters))
+    if (!call.caller.isLocal && method.call && BringsOtherTypes(method, call.count, call.parameters))
         return kFailureErr;
-    const MgErr err = CodeOf([&] { return ::KQDoMethod(ref, method, count, parameters, errorText, async); });
+    const MgErr err = CodeOf([&] { return ::KQDoMethod(ref, method, call, outcome); });
     CheckStillThere(served, number, unit);
     return err;
 }
 
-MgErr ThisApp::KQDoMethodInternal(KQRef* ref, int32_t number, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options, PStr errorText,
-                                  MethAsyncRef** async, KQRefMethPB*)
+MgErr ThisApp::KQDoMethodInternal(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     Gexon* const unit = KQOfRef(ref);
     if (!unit)
-        return DefaultsAfterError(kBadKQRefErr, parameters, 0, uint32_t(count));
-    LogCall(unit, number);
-    const bool isLocal = options.Has(PropMethOptions::kLocalCaller);
-    const KQMethod method = FindKQMethod(uint32_t(number));
-    if (!isLocal && !MayCall(GetContext()->Config(), method)) {
+        return DefaultsAfterError(kBadKQRefErr, call);
+    LogCall(unit, call.method);
+    const KQMethod method = FindKQMethod(uint32_t(call.method));
+    if (!MayCall(call.caller, method, *GetContext())) {
         DBG_REPORT(kDPrintf, "ThisApp::KQDoMethodInternal: A remote app tried to do a forbidden call!!");
         return kForbiddenErr;
     }
-    return DefaultsAfterError(CallMethod(ref, unit, method, count, parameters, isLocal, errorText, async), parameters, 0, uint32_t(count));
+    return DefaultsAfterError(CallMethod(ref, unit, method, call, outcome), call);
 }

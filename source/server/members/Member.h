@@ -16,10 +16,12 @@ enum MemberFlags : uint32_t {
     kRunsWithoutReservation = 0x1,  // writing it, or calling it, doesn't reserve the unit
     kNotOnThisTarget = 0x2,
     kLocalOnly = 0x8,               // refused to clients elsewhere
+    kOnlyFromHosts = 0x10,          // from elsewhere written, or called, only by machines that may be development hosts
     kNeedsRootLevel = 0x20,         // waits until the main loop is in no other one
     kForControlKQ = 0x40,           // these three: also of units of that kind
     kForGlobalKQ = 0x80,
     kHandsOutRefs = 0x400,          // to this client, whose connection releases them in the end
+    kMoreFromHosts = 0x800,         // such machines may call it for more than others
     kForPolyKQ = 0x1000,
     kAlwaysPosted = 0x2000,         // never on the thread of the connections
     kRunsUnit = 0x400000,

@@ -5,9 +5,10 @@
 
 // The step gets an entry and a place for its error text. What could not be read, and what is no longer read, gets defaults. An entry
 // that answers later holds up no other.
-template <class Step> void WorkOffVector(PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome, Step step)
+template <class Step> void WorkOffVector(const PropertyCall& call, VectorOutcome* outcome, Step step)
 {
-    const bool goesOn = options.Has(PropMethOptions::kGoOnAfterErrors);
+    const PropertyVector vector = call.entries;
+    const bool goesOn = call.options.Has(PropMethOptions::kGoOnAfterErrors);
     const auto count = uint32_t(vector.size());
     for (uint32_t i = 0; i < count; i++) {
         uint8_t text[256] = {};

@@ -10,11 +10,10 @@
 #include "core/MGAppInterface.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
-#include "net/AccessQuestions.h"
-#include "remotecall/ConnInfo.h"
 #include "server/AsyncRef.h"
 #include "server/InternalCommands.h"
 #include "server/methods/AppMethodTable.h"
+#include "server/methods/GuardedSettings.h"
 #include "server/methods/OpenKQFromBuffer.h"
 #include "server/NetworkServers.h"
 #include "server/refs/KQRef.h"
@@ -23,7 +22,6 @@
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/Gexon.h"
 #include <memory>
-#include <optional>
 
 // A Pascal string of a parameter's text.
 struct ShortText {
@@ -69,10 +67,13 @@ static MgErr NewApp(const AppMethodCall& call)
     StdStringToPStr(name, title);
     if (!title[0])
         NewUntitledJQContextName(title, nullptr);
+    const bool isNew = !gMyComputerJQContext->FindSibling(title);
     MgErr err = kNoErr;
     JQContext* context = OpenJQContextUnder(gMyComputerJQContext, title, flags, 0, false, nullptr, call.Value<int32_t>(2, 1), &err);
     if (!context)
         return err;
+    if (isNew)
+        context->SetMaker(call.context);
     if (call.context.Flags() & kRemoteDebugContext)  // units of a built library lie in its file
         err = context->CopyBoundFile(call.context);
     if (call.Has(0) && !err)
@@ -113,7 +114,8 @@ static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t opt
 {
     KQRef* ref = nullptr;
     call.Give(result, 0u);
-    const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, {.options = options, .errorText = call.errorText}, &ref, nullptr);
+    const KQRefRequest request{.options = options, .errorText = call.errorText, .client = call.caller};
+    const MgErr err = call.app.GetRefByPath(call.app.GetSelfRef(), &path, request, &ref, nullptr);
     if (err || !ref)
         return err;
     if (ref->targetKQ)
@@ -128,7 +130,7 @@ static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t opt
 static uint32_t OptionsOf(const AppMethodCall& call, int32_t i)
 {
     constexpr uint32_t kOnlyLocal = kKQRefNoAccessCheck | kKQRefTrusted | kKQRefAnyKind;
-    return call.Value<uint32_t>(i) & (call.isLocal ? ~0u : ~kOnlyLocal);
+    return call.Value<uint32_t>(i) & (call.caller.isLocal ? ~0u : ~kOnlyLocal);
 }
 
 static MgErr Instantiate(const AppMethodCall& call) { return OpenKQ(call, call.PathValue(1), kKQRefInstantiates, 0); }
@@ -152,7 +154,7 @@ static MgErr OpenSentKQ(const AppMethodCall& call, const std::string& file)
 }
 
 // By its name, or out of the bytes of its file, which the client sends in place of the name.
-static MgErr OpenAllowedKQ(const AppMethodCall& call)
+static MgErr OpenNamedKQ(const AppMethodCall& call)
 {
     if (const std::string file = call.Text(2); file.starts_with("RSRC\r\n"))
         return OpenSentKQ(call, file);
@@ -161,68 +163,6 @@ static MgErr OpenAllowedKQ(const AppMethodCall& call)
         path = FolderForUnits();
     path.Append(PathRef(call.Text(2), PathRef::kStringUnix));
     return OpenKQ(call, path, OptionsOf(call, 4), 1);
-}
-
-namespace {
-
-// A client waits until others than the main loop have found out whether his machine may; his parameters stay as long.
-class NamedOpening final : public MethAsyncRef {
-public:
-    explicit NamedOpening(const AppMethodCall& call)
-        : MethAsyncRef(&call.app, kClassApplication, 2038, 0, nullptr), m_call(call, m_text), m_client(call.connection->Cookie())
-    {
-    }
-    const char* GetClassString() const override { return "NamedOpening"; }
-    void Answer(bool isAllowed)
-    {
-        const MgErr err = !isAllowed ? kForbiddenErr : IsThere() ? CodeOf([this] { return OpenAllowedKQ(m_call); }) : kConnClosedErr;
-        Finish(err, StdStringFromPStr(m_text), nullptr);
-    }
-
-private:
-    bool IsThere() const { return IsAwaited() && FindConnection(m_client); }  // else nobody would give the unit back
-
-    uint8_t m_text[256] = {};
-    const AppMethodCall m_call;
-    const uint32_t m_client;
-};
-
-struct HostQuestion {
-    std::optional<bool> answer;
-    uint32_t opening = 0;  // that waits for it
-};
-
-}  // namespace
-
-static void AnswerOpening(uint32_t cookie, bool isAllowed)
-{
-    auto* const opening = static_cast<NamedOpening*>(AsyncRef::FindByCookie(cookie));
-    if (!opening || RemoveAsyncRef(opening->apro, opening))
-        return;  // the application has gone
-    const std::unique_ptr<NamedOpening> ending(opening);
-    ending->Answer(isAllowed);
-}
-
-static MgErr OpenNamedKQ(const AppMethodCall& call)
-{
-    if (call.isLocal)
-        return OpenAllowedKQ(call);
-    if (!call.connection)
-        return kForbiddenErr;
-    const auto question = std::make_shared<HostQuestion>();
-    AskWhetherHostMayConnect(call.connection->Peer().ip, [question](bool isAllowed) {
-        question->answer = isAllowed;
-        AnswerOpening(question->opening, isAllowed);
-    });
-    if (question->answer)
-        return *question->answer ? OpenAllowedKQ(call) : kForbiddenErr;
-    auto opening = std::make_unique<NamedOpening>(call);
-    question->opening = opening->GetCookie();
-    if (!question->opening)
-        return kMemErr;
-    *call.async = opening.get();
-    AddAsyncRef(opening.release());
-    return kInProgressErr;
 }
 
 // -- Settings
@@ -241,6 +181,8 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     const ShortText name(call, 1);
     if (!name.text[0] || !call.Has(2))
         return kArgErr;
+    if (!call.caller.mayBeHost && IsGuardedSetting(call.Text(1)))
+        return kForbiddenErr;
     const std::string value = call.Text(2);
     const int32_t inMemoryOnly = call.Value<int32_t>(3);
     return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgStdString, name.text, &value, inMemoryOnly)
@@ -326,9 +268,10 @@ static MgErr ConfigureWebServer(const AppMethodCall& call)
 std::span<const AppMethod> AppContextMethods()
 {
     static constexpr AppMethod kTable[] = {
-        {2019, "Disconnect the host", Takes<GNullTD>, DisconnectHost},
+        {2019, "Disconnect the host", Takes<GNullTD>, DisconnectHost, kUsual | kOnlyFromHosts},
         {2022, "Run an internal command", Takes<GetJqVariantTD, GetStringTD, GetJqVariantTD>, RunCommand},
-        {2038, "Open a unit by its name", Takes<GNullTD, Out<GetKQObjRefTD>, GetStringTD, GetPathTD, GetuL>, OpenNamedKQ, kUsual | kHandsOutRefs},
+        {2038, "Open a unit by its name", Takes<GNullTD, Out<GetKQObjRefTD>, GetStringTD, GetPathTD, GetuL>, OpenNamedKQ,
+         kUsual | kHandsOutRefs | kOnlyFromHosts},
         {2040, "Set the pings", Takes<GNullTD, GetiL, Out<GetiL>, GetiL, Out<GetiL>>, SetPings},
         {2044, "Resolve a path", Takes<GNullTD, GetPathTD, Out<GetPathTD>>, ResolvePath},
         {2050, "Show a panel elsewhere", Takes<GNullTD, GetuL, GetuL, GetuW>, ShowPanelElsewhere},
@@ -340,15 +283,15 @@ std::span<const AppMethod> AppContextMethods()
         {2091, "List names for I/O", Takes<GetStr1DTD, GetStringTD, GNullTD, GetStringTD>, ListIONames},
         {2092, "Describe a name for I/O", Takes<GetStr1DTD, GetStringTD, GetStringTD, GNullTD, GetStringTD>, DescribeIOName},
         {2106, "Version", Takes<GetuL, Out<GetStringTD>>, GiveVersion},
-        {2108, "Write a setting", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<false>},
+        {2108, "Write a setting", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<false>, kUsual | kMoreFromHosts},
         {2109, "Read a setting of the target", Takes<GNullTD, GetStringTD, Out<GetStringTD>>, ReadSetting<true>},
-        {2110, "Write a setting of the target", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<true>},
+        {2110, "Write a setting of the target", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<true>, kUsual | kMoreFromHosts},
         {2120, "One", Takes<GetuL>, GiveOne<AppMethodCall>},
         {2147, "Hold the context", Takes<GetuL>, HoldContext<true>},
         {2148, "Let the context go", Takes<GetuL>, HoldContext<false>},
         {2305, "Instantiate a unit", Takes<GetKQObjRefTD, GetPathTD>, Instantiate, kUsual | kHandsOutRefs},
         {2317, "Open a system unit", Takes<GetKQObjRefTD, GetPathTD, GetuL>, OpenSystemKQ, kUsual | kHandsOutRefs},
-        {2327, "Configure the web server", Takes<GNullTD, GetPathTD>, ConfigureWebServer},
+        {2327, "Configure the web server", Takes<GNullTD, GetPathTD>, ConfigureWebServer, kUsual | kOnlyFromHosts},
     };
     static_assert(std::ranges::is_sorted(kTable, {}, &AppMethod::number));
     return kTable;

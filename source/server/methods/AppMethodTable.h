@@ -5,21 +5,11 @@
 #include "server/ThisApp.h"
 
 struct AppMethodCall : MethodCall {
-    AppMethodCall(ThisApp& target, int32_t count, JQObjParamRec* parameters, bool local, const ConnInfo* from, PStr text, MethAsyncRef** answersLater)
-        : MethodCall(count, parameters, text), app(target), context(*target.GetContext()), isLocal(local), connection(from), async(answersLater)
-    {
-    }
-    // For a client who has to wait: his connection may end meanwhile, and the text that came with the call has gone.
-    AppMethodCall(const AppMethodCall& call, PStr text)
-        : MethodCall(call, text), app(call.app), context(call.context), isLocal(call.isLocal), connection(nullptr), async(nullptr)
-    {
-    }
+    AppMethodCall(ThisApp& target, const JQMethCallRec& call, MethodOutcome* outcome)
+        : MethodCall(call, outcome), app(target), context(*target.GetContext()) {}
 
     ThisApp& app;
     JQContext& context;
-    const bool isLocal;           // the caller is in this engine
-    const ConnInfo* const connection;  // his, if he isn't
-    MethAsyncRef** const async;
 };
 
 using AppMethod = Method<AppMethodCall>;

@@ -6,7 +6,7 @@
 class JQTarget;
 
 struct JQTargetMethodCall : MethodCall {
-    JQTargetMethodCall(JQTarget& itsTarget, int32_t count, JQObjParamRec* parameters, PStr text) : MethodCall(count, parameters, text), target(itsTarget) {}
+    JQTargetMethodCall(JQTarget& itsTarget, const JQMethCallRec& call, MethodOutcome* outcome) : MethodCall(call, outcome), target(itsTarget) {}
 
     JQTarget& target;
 };

@@ -127,6 +127,8 @@ template <bool kForward> static MgErr GetNeighbour(const KQMethodCall& call)
         return kNoErr;
     }
     const size_t count = members.size(), next = size_t(own - members.begin()) + (kForward ? 1 : count - 1);
+    if (!call.caller.isLocal && !call.caller.MayOpen(members[next % count]->GetIdentity()))
+        return kForbiddenErr;
     Gexon* const neighbour = members[next % count]->GetKQ(true);
     return neighbour ? GiveRef(call, neighbour) : kNoErr;
 }

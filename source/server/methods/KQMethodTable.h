@@ -5,12 +5,11 @@
 #include "server/refs/KQRef.h"
 
 struct KQMethodCall : MethodCall {
-    KQMethodCall(KQRef& target, Gexon& itsUnit, int32_t count, JQObjParamRec* parameters, PStr text, MethAsyncRef** answersLater)
-        : MethodCall(count, parameters, text), ref(target), unit(itsUnit), async(answersLater) {}
+    KQMethodCall(KQRef& target, Gexon& itsUnit, const JQMethCallRec& call, MethodOutcome* outcome)
+        : MethodCall(call, outcome), ref(target), unit(itsUnit) {}
 
     KQRef& ref;
     Gexon& unit;  // a clone where the reference runs one
-    MethAsyncRef** const async;
 };
 
 using KQMethod = Method<KQMethodCall>;

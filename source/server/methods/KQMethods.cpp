@@ -1,6 +1,5 @@
 #include "server/methods/KQMethods.h"
 #include "core/DebugStream.h"
-#include "server/CallFrame.h"
 #include "server/members/OtherMembers.h"
 #include "server/members/ServedKQ.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
@@ -20,14 +19,13 @@ KQMethod FindKQMethod(uint32_t number)
     return row ? *row : OtherMethod<KQMethod>(kClassUnit, kOtherKQMethods, number);
 }
 
-MgErr KQDoMethod(KQRef* ref, const KQMethod& method, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async)
+MgErr KQDoMethod(KQRef* ref, const KQMethod& method, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     Gexon* const unit = KQOfRef(ref);
     if (!unit)
         return kBadKQRefErr;
-    const CallFrame frame(errorText, async);
     if (method.call)
-        return method.call(KQMethodCall(*ref, *unit, count, parameters, errorText, async));
+        return method.call(KQMethodCall(*ref, *unit, call, outcome));
     if (method.notCalled == kNoMethod)
         DBG_REPORT(kDPrintf, "KQDoMethod: bad selector: " << method.number);
     return method.notCalled;

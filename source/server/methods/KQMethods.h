@@ -2,5 +2,5 @@
 #pragma once
 #include "server/methods/KQMethodTable.h"
 
-// Parameter 0 takes what the method gives. kInProgressErr: the answer comes through *async.
-MgErr KQDoMethod(KQRef* ref, const KQMethod& method, int32_t count, JQObjParamRec* parameters, PStr errorText, MethAsyncRef** async);
+// Parameter 0 takes what the method gives. kInProgressErr: the answer comes through the outcome's reference.
+MgErr KQDoMethod(KQRef* ref, const KQMethod& method, const JQMethCallRec& call, MethodOutcome* outcome);

@@ -2,6 +2,7 @@
 #include "components/IEditor.h"
 #include "components/IJQMain.h"
 #include "context/ContextApi.h"
+#include "core/ProcArguments.h"
 #include "core/times/Clock.h"
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -29,23 +30,23 @@ namespace {
 // Whoever stops a unit may want to run it again, and goes on when it has ended. Nobody else waits, nor does he for good: it may never look.
 class StopOfKQ final : public MethAsyncRef {
 public:
-    StopOfKQ(const KQRef& ref, DataSpace* stopped) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr), m_stopped(stopped) {}
+    explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr) {}
     const char* GetClassString() const override { return "StopOfKQ"; }
 
-    static int32_t GoesOn(void* self, void*, void*, void*)
+    // Of a data space that may have gone.
+    static int32_t GoesOn(void*, void* stopped, void* start, void*)
     {
         constexpr uint32_t kPatience = 1000;
-        const auto* const stop = static_cast<const StopOfKQ*>(self);
-        return IsBeingReset(stop->m_stopped) && MilliSecs() - stop->startTime < kPatience;
+        return IsBeingReset(static_cast<const DataSpace*>(stopped)) && MilliSecs() - AsNumber(start) < kPatience;
     }
-    static void Answer(void* self, void*, void*, void*)
+    static void Answer(void* cookie, void*, void*, void*)
     {
-        const std::unique_ptr<StopOfKQ> stop(static_cast<StopOfKQ*>(self));
+        auto* const stop = FindByCookie(AsNumber(cookie));
+        if (!stop || RemoveAsyncRef(stop->apro, stop))
+            return;  // nobody waits for it any more
         stop->Finish(kNoErr, "", nullptr);
+        delete stop;
     }
-
-private:
-    const DataSpace* const m_stopped;  // it may have gone
 };
 
 }  // namespace
@@ -56,12 +57,15 @@ static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
     if (!dataSpace)
         return kWrongStateErr;
     const MgErr err = ContextResetKQ(dataSpace, kWithoutWaiting);
-    if (err || !IsBeingReset(dataSpace))
+    if (err || !call.mayWait || !IsBeingReset(dataSpace))
         return err;
-    std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref, dataSpace));
-    if (!stop || Component<IJQMain>::Get().WPostUserProc({.proc = StopOfKQ::Answer, .args = {stop.get()}, .hold = StopOfKQ::GoesOn}))
+    std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref));
+    const uint32_t cookie = stop ? stop->GetCookie() : 0;
+    if (!cookie || Component<IJQMain>::Get().WPostUserProc(
+                       {.proc = StopOfKQ::Answer, .args = {AsArgument(cookie), dataSpace, AsArgument(stop->startTime)}, .hold = StopOfKQ::GoesOn}))
         return kNoErr;  // it has been told to end
-    *call.async = stop.release();
+    *call.async = stop.get();
+    AddAsyncRef(stop.release());
     return kInProgressErr;
 }
 

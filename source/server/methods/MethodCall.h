@@ -7,8 +7,8 @@
 
 class MethodCall {
 public:
-    MethodCall(int32_t count, JQObjParamRec* parameters, PStr text) : errorText(text), m_count(count), m_parameters(parameters) {}
-    MethodCall(const MethodCall& call, PStr text) : MethodCall(call.m_count, call.m_parameters, text) {}
+    MethodCall(const JQMethCallRec& call, MethodOutcome* outcome)
+        : caller(call.caller), errorText(outcome->errorText), mayWait(outcome->mayWait), async(&outcome->async), m_count(call.count), m_parameters(call.parameters) {}
 
     void* Place(int32_t i) const { return i < m_count ? m_parameters[i].data : nullptr; }
     bool Has(int32_t i) const { return Place(i) != nullptr; }
@@ -33,7 +33,10 @@ public:
             Cell(i).PutText(text);
     }
 
-    const PStr errorText;  // never null
+    const Caller caller;
+    const PStr errorText;
+    const bool mayWait;          // he takes an answer that comes later
+    MethAsyncRef** const async;  // with kInProgressErr it takes the answer that comes later
 
 private:
     const int32_t m_count;

@@ -78,6 +78,5 @@ MgErr CleanUpKQObjReferences(Gexon* unit);                                // all
 void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application; null: of all
 
 // For the refnum, which may be none.
-MgErr JQObjRefAttrVector(uint32_t ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
-MgErr JQObjRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
-                       MethAsyncRef** async, KQRefMethPB* block);
+MgErr JQObjRefAttrVector(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);
+MgErr JQObjRefDoMethod(uint32_t ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome);

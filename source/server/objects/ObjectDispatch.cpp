@@ -11,17 +11,6 @@
 #include "server/ThisApp.h"
 #include <algorithm>
 
-MgErr ThisApp::ObjAttrVector(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
-{
-    return ObjAttrVectorInternal(ref, classId, vector, options, outcome);
-}
-
-MgErr ThisApp::ObjDoMethod(JQObjRef* ref, JQContext*, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
-                           MethAsyncRef** async, KQRefMethPB* block)
-{
-    return ObjDoMethodInternal(ref, classId, call, options, errorText, async, block);
-}
-
 static bool IsRead(const JQObjParamRec& entry) { return entry.flags & kParamIsRead; }
 
 // For those who can't answer: the same without what is read.
@@ -44,20 +33,20 @@ template <class Async> static void Keep(Async* answer, Async** out, const char* 
     *out = answer;
 }
 
-MgErr ThisApp::ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr ThisApp::ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {
-    if (!options.Has(PropMethOptions::kLocalCaller) && !GetContext()->Config().controlPropertiesEnabled) {
+    if (!call.caller.May(&ContextConfig::controlPropertiesEnabled, *GetContext())) {
         DBG_REPORT(kDPrintf, "ThisApp::ObjAttrVectorInternal : A remote app tried to do a forbidden obj attrVector!!");
         return kForbiddenErr;
     }
-    const bool isMixed = std::ranges::any_of(vector, IsRead) && !std::ranges::all_of(vector, IsRead);
+    const bool isMixed = std::ranges::any_of(call.entries, IsRead) && !std::ranges::all_of(call.entries, IsRead);
     std::vector<JQObjParamRec> writes;
     for (IPanelObserver* const observer : Component<IPanelServer>::Get().ObserversOf(ref->GetOwnerKQ())) {
         const bool getsAll = observer->TakesReads() || !isMixed;
         if (!getsAll && writes.empty())
-            writes = OnlyWrites(vector);
+            writes = OnlyWrites(call.entries);
         PropAsyncRefBase* answer = nullptr;
-        const MgErr err = observer->SendAttrVector(*ref, classId, getsAll ? vector : PropertyVector(writes), options, &answer);
+        const MgErr err = observer->SendAttrVector(*ref, classId, {getsAll ? call.entries : PropertyVector(writes), call.caller, call.options}, &answer);
         Keep(answer, &outcome->async, "ThisApp::ObjAttrVectorInternal ");
         if (IsRealError(err))
             return err;
@@ -65,45 +54,41 @@ MgErr ThisApp::ObjAttrVectorInternal(JQObjRef* ref, int32_t classId, PropertyVec
     return outcome->async ? kInProgressErr : kNoErr;
 }
 
-MgErr ThisApp::ObjDoMethodInternal(JQObjRef* ref, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
-                                   MethAsyncRef** async, KQRefMethPB*)
+MgErr ThisApp::ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    if (!options.Has(PropMethOptions::kLocalCaller) &&
-        (!GetContext()->Config().controlPropertiesEnabled || FindMethod(classId, uint32_t(call.method)).flags & kLocalOnly)) {
+    if (!call.caller.May(&ContextConfig::controlPropertiesEnabled, *GetContext()) ||
+        !call.caller.MayUse(FindMethod(classId, uint32_t(call.method)).flags, true)) {
         DBG_REPORT(kDPrintf, "ThisApp::ObjDoMethodInternal : A remote app tried to do an obj method (which is forbidden!!)");
         return kForbiddenErr;
     }
-    const CallFrame frame(errorText, async);
     for (IPanelObserver* const observer : Component<IPanelServer>::Get().ObserversOf(ref->GetOwnerKQ())) {
         if (!observer->TakesMethod(uint32_t(call.method)))
             continue;
         MethAsyncRef* answer = nullptr;
         const MgErr err = observer->SendMethod(*ref, classId, call, &answer);
-        Keep(answer, async, "ThisApp::ObjDoMethodInternal");
+        Keep(answer, &outcome->async, "ThisApp::ObjDoMethodInternal");
         if (IsRealError(err))
             return err;
     }
-    return *async ? kInProgressErr : kNoErr;
+    return outcome->async ? kInProgressErr : kNoErr;
 }
 
 // -- By refnum
 
-MgErr JQObjRefAttrVector(uint32_t number, int32_t classId, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr JQObjRefAttrVector(uint32_t number, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {
     JQObjRef* ref = nullptr;
     MgErr err = ResolveUnmarkedJQObjRef(number, &ref);
     if (!err)
-        err = AskForVector(ref->App(), outcome, [&] { return ref->App()->ObjAttrVector(ref, classId, vector, options, outcome); });
-    return DefaultsAfterError(err, vector.data(), outcome->failingIndex ? outcome->failingIndex - 1 : 0, uint32_t(vector.size()));
+        err = AskFor(ref->App(), outcome, [&] { return ref->App()->ObjAttrVector(ref, classId, call, outcome); });
+    return DefaultsAfterError(err, call, outcome->failingIndex ? outcome->failingIndex - 1 : 0);
 }
 
-MgErr JQObjRefDoMethod(uint32_t number, JQContext* callerContext, int32_t classId, JQMethCallRec call, const PropMethOptions& options, PStr errorText,
-                       MethAsyncRef** async, KQRefMethPB* block)
+MgErr JQObjRefDoMethod(uint32_t number, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome)
 {
-    const CallFrame frame(errorText, async);
     JQObjRef* ref = nullptr;
     MgErr err = ResolveUnmarkedJQObjRef(number, &ref);
     if (!err)
-        err = frame.Ask(ref->App(), [&] { return ref->App()->ObjDoMethod(ref, callerContext, classId, call, options, errorText, async, block); });
-    return DefaultsAfterError(err, call.parameters, 0, uint32_t(call.count));
+        err = AskFor(ref->App(), outcome, [&] { return ref->App()->ObjDoMethod(ref, classId, call, outcome); });
+    return DefaultsAfterError(err, call);
 }

@@ -125,8 +125,8 @@ template <class Ask> static MgErr AskObject(KQRefPB* pb, Ask ask)
 
 static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** async)
 {
-    const PropMethOptions options(PropMethOptions::kLocalCaller | (pb->goesOnAfterErrors ? uint32_t(PropMethOptions::kGoOnAfterErrors) : 0));
-    const PropertyVector vector(pb->properties, pb->count);
+    const PropMethOptions options(pb->goesOnAfterErrors ? uint32_t(PropMethOptions::kGoOnAfterErrors) : 0);
+    const PropertyCall call{{pb->properties, pb->count}, kLocalCaller, options};
     const auto tell = [&](MgErr err, const VectorOutcome& outcome) {
         pb->entryError = outcome.error;
         pb->failingIndex = outcome.failingIndex;
@@ -140,36 +140,36 @@ static MgErr ReadOrWrite(KQRefAttrPB* pb, PStr errorText, PropAsyncRefBase** asy
         if (pb->ref == kOwnRef)
             if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
                 return err;
-        return tell(KQRefAttrVector(pb->ref, vector, options, &outcome), outcome);
+        return tell(KQRefAttrVector(pb->ref, call, &outcome), outcome);
     case Asked::kProject: return kNotInThisSystemErr;
-    case Asked::kTarget: return JQTargetRefAttrVectorEntry(pb, options, errorText, async);
-    case Asked::kApp:
-        return tell(JQAppRefAttrVector(AppRefOf(*pb), vector, options, &outcome), outcome);
+    case Asked::kTarget: return tell(JQTargetRefAttrVectorEntry(pb->ref, pb->classId, call, &outcome), outcome);
+    case Asked::kApp: return tell(JQAppRefAttrVector(AppRefOf(*pb), call, &outcome), outcome);
     case Asked::kObject:
-        return AskObject(pb, [&](uint32_t ref) { return tell(JQObjRefAttrVector(ref, pb->classId, vector, options, &outcome), outcome); });
+        return AskObject(pb, [&](uint32_t ref) { return tell(JQObjRefAttrVector(ref, pb->classId, call, &outcome), outcome); });
     }
     return kNotSupportedErr;
 }
 
 static MgErr Call(KQRefMethPB* pb, PStr errorText, MethAsyncRef** async)
 {
-    const PropMethOptions options(PropMethOptions::kLocalCaller);
-    JQContext* const context = pb->caller->GetContext();
+    const JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters, kLocalCaller};
+    const auto tell = [&](MgErr err, const MethodOutcome& outcome) {
+        PStrCpy(errorText, outcome.errorText);
+        *async = outcome.async;
+        return err;
+    };
+    MethodOutcome outcome;
     switch (KindOf(pb->classId)) {
     case Asked::kUnit:
         if (pb->ref == kOwnRef)
             if (const MgErr err = GetKQRefForUnit(pb->caller, &pb->ref, errorText))
                 return err;
-        return KQRefDoMethod(pb->ref, context, pb->method, pb->count, pb->parameters, options, errorText, async, pb);
+        return tell(KQRefDoMethod(pb->ref, call, &outcome), outcome);
     case Asked::kProject: return kNotInThisSystemErr;
-    case Asked::kTarget: return JQTargetRefDoMethodEntry(pb, options, errorText, async);
-    case Asked::kApp:
-        return JQAppRefDoMethod(AppRefOf(*pb), context, pb->method, pb->count, pb->parameters, options, errorText, async, nullptr);
+    case Asked::kTarget: return tell(JQTargetRefDoMethodEntry(pb->ref, pb->classId, call, &outcome), outcome);
+    case Asked::kApp: return tell(JQAppRefDoMethod(AppRefOf(*pb), call, &outcome), outcome);
     case Asked::kObject:
-        return AskObject(pb, [&](uint32_t ref) {
-            const JQMethCallRec call{pb->kind, pb->method, pb->flagsHigh, pb->flagsLow, pb->count, pb->parameters};
-            return JQObjRefDoMethod(ref, context, pb->classId, call, options, errorText, async, pb);
-        });
+        return AskObject(pb, [&](uint32_t ref) { return tell(JQObjRefDoMethod(ref, pb->classId, call, &outcome), outcome); });
     }
     return kNotSupportedErr;
 }

@@ -56,6 +56,7 @@ static bool IsListed(const Gexon* unit)
 template <class Test> static void PutUnits(const ThisApp& app, ValueCell value, Test test)
 {
     std::vector<std::string> names;
+    Component<IEditor>::Get().UpdateVisibleKQFlag();
     for (Gexon* unit = app.GetContext()->FirstKQ(); unit; unit = Component<IGexon>::Get().GetNextInstrument(unit))
         if (IsListed(unit) && test(unit))
             names.push_back(unit->m_identity.GetDelimitedName());

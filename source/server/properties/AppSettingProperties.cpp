@@ -64,13 +64,15 @@ std::span<const AppProperty> AppSettingProperties()
     using App = ThisApp&;
     using Cell = ValueCell;
     static constinit int32_t inMemoryOnly = 0;
+    constexpr uint32_t kForHosts = kUsual | kOnlyFromHosts;  // from elsewhere, who else could let others in?
     static constexpr AppProperty kTable[] = {
         {63, "Setting 248", GetBoolTD, ReadSetting<248>, WriteSetting<248>},
         {77, "Unattended", GetBoolTD, ReadSwitch<&gUnattended>, WriteSwitch<&gUnattended>},
-        {78, "Default error handler", GetPathTD, ReadErrorHandler, WriteErrorHandler},
+        {78, "Default error handler", GetPathTD, ReadErrorHandler, WriteErrorHandler, kForHosts},
         {82, "Setting 348", GetBoolTD, ReadSetting<348>, WriteSetting<348>},
         {83, "Setting 345", GetBoolTD, ReadSetting<345>, WriteSetting<345>},
-        {88, "Search paths", GetPath1DTD, [](App, Cell value) { value.PutPaths(Component<IPaths>::Get().KQSearchPaths()); }, WriteSearchPaths},
+        {88, "Search paths", GetPath1DTD, [](App, Cell value) { value.PutPaths(Component<IPaths>::Get().KQSearchPaths()); }, WriteSearchPaths,
+         kForHosts},
         {89, "Switch 89", GetBoolTD, No, kNowhere},
         {96, "In memory only", GetBoolTD, ReadSwitch<&inMemoryOnly>, WriteSwitch<&inMemoryOnly>},
         {98, "Setting 351", GetBoolTD, ReadSetting<351>, WriteSavedSetting},

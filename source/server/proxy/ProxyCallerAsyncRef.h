@@ -4,6 +4,7 @@
 #include "exec/dataspace/DSHeader.h"
 #include "server/AsyncRef.h"
 #include <atomic>
+#include <span>
 #include <vector>
 
 class ProxyCallerAsyncRef final : public AsyncRef {
@@ -29,6 +30,7 @@ public:
     uint32_t Ref() const { return m_kqRef; }
     bool InSyncGo() const { return m_inSyncGo; }
     void SetInSyncGo(bool on) { m_inSyncGo = on; }
+    std::span<const KQParam> GivenParams() const { return m_params; }  // as whoever fills the record got them
     void RawSetStage(bool succeeded) { m_stage = succeeded ? kKQRefDoneSuccessful : kKQRefDoneReset; }
 
     Callback cbak = nullptr;

@@ -1,6 +1,7 @@
 #include "server/proxy/PxCallees.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Surely.h"
 #include "exec/ClumpCode.h"
 #include "exec/calls/ResetList.h"
 #include "exec/calls/SubKQCalls.h"
@@ -10,6 +11,7 @@
 #include "exec/outside/PxCaller.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/systems/ExecQ.h"
+#include "remotecall/ServerLog.h"
 #include "server/refs/KQRef.h"
 #include "text/strings/StringUtils.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -27,6 +29,18 @@ KQParamTable* PxCalleeParams(DSHeader* callee)
 {
     const QElement* const caller = callee->entry.caller;
     return caller ? static_cast<KQParamTable*>(caller->paramTable) : nullptr;
+}
+
+void LogPxCall(const char* stage, uint32_t kqRef, DSHeader* header)
+{
+    if (!TSShouldLog(kLogClient))
+        return;
+    const auto number = [](const void* pointer) { return static_cast<unsigned long>(reinterpret_cast<uintptr_t>(pointer)); };
+    const KQParamTable* const params = header->paramTable ? header->paramTable : PxCalleeParams(header);
+    Surely([&] {
+        TSrvrLog(kLogClient, "KQ call", "%s call: ref=0x%lx; (\"%s\"; 0x%lx; 0x%lx)", stage, static_cast<unsigned long>(kqRef),
+                 header->unit->m_identity.GetDelimitedName().c_str(), number(params), number(header->owner));
+    });
 }
 
 // Only calls through references have one; others keep a truth value in its place.
@@ -61,6 +75,8 @@ static bool StartCall(DSHeader* header)
     own.stage = kHasReply;
     own.state = kQEBusy;
     own.resumePoint = reinterpret_cast<void*>(Skidoodle);
+    if (result)
+        LogPxCall("starting", result->kqRef, header);
     const MgErr err = result ? Component<IRemoteKQCalls>::Get().StartRemoteKQCall(result->kqRef, header) : kBadKQRefErr;
     if (err)
         SetResult(header, err, "The call could not be sent to the other machine.");
@@ -70,6 +86,8 @@ static bool StartCall(DSHeader* header)
 static void* EndCall(DSHeader* header)
 {
     header->entry.callee.stage = kStartsCall;
+    if (const PxCallResult* const result = ResultOf(header))
+        LogPxCall("finishing", result->kqRef, header);
     QElement* const caller = KQExit(&header->entry);
     const bool goesOnHere = reinterpret_cast<uintptr_t>(caller) > 1;
     return goesOnHere ? caller->resumePoint : nullptr;

@@ -25,6 +25,8 @@ struct PxCallResult {
 
 // The parameters of the call that is under way, to read the inputs and fill the outputs. Null: none is.
 KQParamTable* PxCalleeParams(DSHeader* callee);
+// For the server's verbose log, which has the calls that others make here, too. The data space has the call's parameters, or is the callee's.
+void LogPxCall(const char* stage, uint32_t kqRef, DSHeader* header);
 void PxCalleeReplied(DSHeader* callee, MgErr err, const std::string& errorText);
 
 // -- On the main thread

@@ -116,7 +116,7 @@ bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref)
 }
 
 // A proxy caller has nothing but the place from where it calls the reference's instance.
-DataSpace* InstanceOfRef(const KQRef* ref)
+static DataSpace* InstanceOf(const KQRef* ref)
 {
     return ref->proxyCaller ? reinterpret_cast<DataSpace*>(ref->proxyCaller->Header()->callerWord) : ref->targetDS;
 }
@@ -126,7 +126,7 @@ DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice)
     if (ref->dataSpaceOverride)
         return ref->dataSpaceOverride;
     if (ownChoice || ref->refFlags & kKQRefOwnChoiceOfDS)
-        if (DataSpace* const instance = InstanceOfRef(ref))
+        if (DataSpace* const instance = InstanceOf(ref))
             return instance;
     return ref->targetKQ ? ref->targetKQ->m_execution.dataBlock : nullptr;
 }

@@ -107,7 +107,6 @@ Gexon* KQRefToKQ(uint32_t ref);                     // only of this engine
 bool KQRef_CheckAndClearKQRefPromptAtCloseMask(KQRef* ref);
 DataSpace* KQRefEffectiveDS(const KQRef* ref, bool ownChoice);
 DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: none
-DataSpace* InstanceOfRef(const KQRef* ref);         // where a reference that is reserved has its unit run, also by its proxy caller
 
 // -- Opening, on the main thread. kBadAppRefErr: no application has that refnum; kInProgressErr: the answer comes through *async.
 [[nodiscard]] MgErr KQRefGetByPath(uint32_t appRef, ConstPath path, KQRefRequest request, uint32_t* ref, GetKQAsyncRef** async = nullptr);
@@ -119,20 +118,22 @@ DataSpace* InstanceOfRef(const KQRef* ref);         // where a reference that is
 [[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, PStr errorText, Gexon* caller);
 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
-MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                    PStr errorText, MethAsyncRef** async, KQRefMethPB* block);
-MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome);
-MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const PropMethOptions& options);  // one, of a unit of this machine
+MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome);
+inline MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call)  // for those who neither wait nor read a text
+{
+    MethodOutcome unwanted{.mayWait = false};
+    return KQRefDoMethod(ref, call, &unwanted);
+}
+MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome);
+MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller);  // one, of a unit of this machine
 MgErr KQRefAbort(uint32_t ref);
 MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& type, void* data, PStr errorText);
 inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 
-// -- Calls, any thread. Between the first or second and the last one the reference lives, whoever releases it. Compiled code enters the data
-// space that the unit runs in, outside code its proxy caller's.
+// -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
 // kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
 [[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
-[[nodiscard]] MgErr KQRefPrepOutsideCall(uint32_t ref, DataSpace** dataSpace);
 MgErr KQRefFinishNativeCall(uint32_t ref);
 bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which would lose the unit under its feet
 

@@ -19,30 +19,27 @@ static KQRef* ResolveUnmarked(uint32_t ref)
     return record && !(record->kqroFlags & kKqroMarked) ? record : nullptr;
 }
 
-MgErr KQRefDoMethod(uint32_t ref, JQContext* callerContext, int32_t method, int32_t count, JQObjParamRec* parameters, const PropMethOptions& options,
-                    PStr errorText, MethAsyncRef** async, KQRefMethPB* block)
-{
-    const CallFrame frame(errorText, async);
-    KQRef* const record = ResolveUnmarked(ref);
-    const auto call = [&] { return record->app->KQDoMethod(record, callerContext, method, count, parameters, options, errorText, async, block); };
-    const MgErr err = record ? frame.Ask(record->app, call) : kBadKQRefErr;
-    return DefaultsAfterError(err, parameters, 0, uint32_t(count));
-}
-
-MgErr KQRefAttrVector(uint32_t ref, PropertyVector vector, const PropMethOptions& options, VectorOutcome* outcome)
+MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome)
 {
     KQRef* const record = ResolveUnmarked(ref);
-    const auto ask = [&] { return record->app->KQAttrVector(record, vector, options, outcome); };
-    const MgErr err = record ? AskForVector(record->app, outcome, ask) : kBadKQRefErr;
-    return DefaultsAfterError(err, vector.data(), outcome->failingIndex, uint32_t(vector.size()));
+    const auto ask = [&] { return record->app->KQDoMethod(record, call, outcome); };
+    return DefaultsAfterError(record ? AskFor(record->app, outcome, ask) : kBadKQRefErr, call);
 }
 
-MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const PropMethOptions& options)
+MgErr KQRefAttrVector(uint32_t ref, const PropertyCall& call, VectorOutcome* outcome)
+{
+    KQRef* const record = ResolveUnmarked(ref);
+    const auto ask = [&] { return record->app->KQAttrVector(record, call, outcome); };
+    const MgErr err = record ? AskFor(record->app, outcome, ask) : kBadKQRefErr;
+    return DefaultsAfterError(err, call, outcome->failingIndex);
+}
+
+MgErr KQRefGetAttribute(uint32_t ref, uint32_t property, void* data, const Caller& caller)
 {
     JQObjParamRec entry;
     InitObjParamRec(&entry, property, data, true, kClassUnit);
     VectorOutcome outcome{.mayWait = false};
-    const MgErr err = KQRefAttrVector(ref, {&entry, 1}, options, &outcome);
+    const MgErr err = KQRefAttrVector(ref, {{&entry, 1}, caller}, &outcome);
     return err ? err : outcome.error;
 }
 
@@ -50,8 +47,8 @@ MgErr KQRefAbort(uint32_t ref)
 {
     constexpr int32_t kAbort = 1004;
     JQObjParamRec result;
-    MethAsyncRef* async = nullptr;
-    const MgErr err = KQRefDoMethod(ref, nullptr, kAbort, 1, &result, PropMethOptions(), nullptr, &async, nullptr);
+    MethodOutcome outcome;
+    const MgErr err = KQRefDoMethod(ref, {.method = kAbort, .count = 1, .parameters = &result}, &outcome);
     return err == kInProgressErr ? kNoErr : err;  // the other machine has been told
 }
 
@@ -69,7 +66,11 @@ MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& typ
     parameters[1].data = &control;
     parameters[2].type = GetJqVariantTD();
     parameters[2].data = &value;
-    return KQRefDoMethod(ref, nullptr, kSetControlValue, std::size(parameters), parameters, PropMethOptions(), errorText, nullptr, nullptr);
+    MethodOutcome outcome{.mayWait = false};
+    const MgErr err = KQRefDoMethod(ref, {.method = kSetControlValue, .count = std::size(parameters), .parameters = parameters}, &outcome);
+    if (errorText)
+        PStrCpy(errorText, outcome.errorText);
+    return err;
 }
 
 // -- Calls of compiled code
@@ -81,8 +82,7 @@ static JQContext* ContextInUse(const KQRef& ref)
     return context == GetCurrentKQContext() ? nullptr : context;
 }
 
-// Place: where the call begins.
-template <class Place> static MgErr BeginCall(uint32_t ref, DataSpace** dataSpace, Place place)
+MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
 {
     const ThMutexHolder holder(gKQRefMutex);
     KQRef* const record = ResolveUnmarked(ref);
@@ -92,19 +92,13 @@ template <class Place> static MgErr BeginCall(uint32_t ref, DataSpace** dataSpac
         return kNotInThisSystemErr;
     if (record->reservation != kKQRefReserved)
         return kNotReservedErr;
-    *dataSpace = place(record);
+    *dataSpace = record->targetDS ? KQRefEffectiveDS(record, true) : nullptr;  // not the proxy through which a client calls it
     if (!*dataSpace)
         return kBadKQRefErr;
     if (JQContext* const context = ContextInUse(*record); context && !CompNode::HoldOpen(context))
         return kBadKQRefErr;  // its units are just being taken apart
     record->callCount++;
     return kNoErr;
-}
-
-MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace) { return BeginCall(ref, dataSpace, InstanceOfRef); }
-MgErr KQRefPrepOutsideCall(uint32_t ref, DataSpace** dataSpace)
-{
-    return BeginCall(ref, dataSpace, [](const KQRef* record) { return record->targetDS; });
 }
 
 MgErr KQRefFinishNativeCall(uint32_t ref)

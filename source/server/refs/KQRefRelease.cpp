@@ -115,7 +115,7 @@ static DataSpace* FindCalled(const Gexon* unit)
     for (const uint32_t ref : RefsOfKQ(unit)) {
         KQRef* record = nullptr;
         if (!gKQRefJar.GetCookieInfo(ref, &record) && record->callCount)
-            return IsPxCalled(record) ? record->proxyCaller : InstanceOfRef(record);
+            return IsPxCalled(record) ? record->proxyCaller : KQRefEffectiveDS(record, true);
     }
     return nullptr;
 }

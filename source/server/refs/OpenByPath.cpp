@@ -18,9 +18,9 @@
 #include "units/Gexon.h"
 #include "units/NewUnits.h"
 
-static bool IsExported(const LinkIdentity& identity, uint32_t options)
+static bool IsExported(const LinkIdentity& identity, const KQRefRequest& request)
 {
-    return options & kKQRefTrusted || MayAccessKQ(identity.GetContext()->Config(), identity);
+    return request.options & kKQRefTrusted || request.client.MayOpen(identity);
 }
 
 // -- Loading
@@ -57,14 +57,15 @@ static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
     return FindKQByIdentity(identity) ? kNameTakenErr : err;
 }
 
-static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
+static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gexon** unit)
 {
+    const uint32_t options = request.options;
     LoadStateFlags flags = FlagsForLoad(options);
     ScopedLoadState load(identity, flags, true, 1, gLoadState);
     KQSourceLocator locator(identity, kAnyKQFileType, load.Get());
     if (const MgErr err = locator.LocateFile())
         return WhyNotLocated(identity, err);
-    if (!IsExported(locator.GetIdentity(), options))
+    if (!IsExported(locator.GetIdentity(), request))
         return kForbiddenErr;
     const Temporarily unattended(&gUnattended, options & kKQRefWithDialogs ? gUnattended : 1);
     const Temporarily templateMode(&gTemplate, MakesUnitOfTemplate(locator.GetIdentity(), options) ? int32_t(kInstantiatingTemplate) : gTemplate);
@@ -78,7 +79,7 @@ static MgErr Load(const LinkIdentity& identity, uint32_t options, Gexon** unit)
     }
     if (!*unit)
         return err ? err : kNotFoundErr;
-    if (IsExported((*unit)->m_identity, options))
+    if (IsExported((*unit)->m_identity, request))
         return kNoErr;
     // It turned out to have a longer name, or another one of its name was there.
     CloseUnitWithoutRefs(*unit, true);
@@ -94,12 +95,12 @@ MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& reques
         return kNoFurtherLoadsErr;
     const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(path, GetContext());
     Gexon* unit = FindOriginalKQByIdentity(identity);
-    if (unit && !IsExported(unit->m_identity, request.options))
+    if (unit && !IsExported(unit->m_identity, request))
         return kForbiddenErr;
     if (unit && IsTemplate(unit) && !(request.options & kKQRefAnyTemplate))
         return kIsTemplateErr;
     if (!unit)
-        if (const MgErr err = Load(identity, request.options, &unit))
+        if (const MgErr err = Load(identity, request, &unit))
             return err;
     KQRef* ref = nullptr;
     MgErr err = GetKQRefCommon(unit, request, &ref);
@@ -117,7 +118,7 @@ MgErr ThisApp::GetRefByName(uint32_t, const QualifiedName& name, const KQRefRequ
     Gexon* const unit = FindKQByName(name, GetContext());
     if (!unit || unit->m_flags3 & kKQLeaving)
         return kNotInMemoryErr;
-    if (!IsExported(unit->m_identity, request.options))
+    if (!IsExported(unit->m_identity, request))
         return kForbiddenErr;
     if (IsTemplate(unit) && !(request.options & kKQRefAnyTemplate))
         return kIsTemplateErr;

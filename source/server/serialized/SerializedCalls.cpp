@@ -54,11 +54,10 @@ void RunThoseThatWait()
 // -- One of them
 
 // A call that fails has no outputs; a second time it can't wait.
-template <class Run> MgErr Replay(Run run, const char* className, std::string* errorText)
+template <class Outcome, class Run> MgErr Replay(const Run& run, Outcome* outcome, const char* className, std::string* errorText)
 {
-    uint8_t text[256] = {};
-    MgErr err = CodeOf([&] { return run(text); });
-    *errorText = StdStringFromPStr(text);
+    MgErr err = CodeOf([&] { return run(outcome); });
+    *errorText = StdStringFromPStr(outcome->errorText);
     if (err == kInProgressErr) {
         DBG_REPORT(kDWarn, className << "::Finish : Unable to handle ncInProgress here");
         err = kFailureErr;
@@ -70,8 +69,8 @@ template <class Run> MgErr Replay(Run run, const char* className, std::string* e
 
 class SerializeMethAsyncRef final : public MethAsyncRef {
 public:
-    SerializeMethAsyncRef(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, ReplayedMethod call)
-        : MethAsyncRef(app, classId, method, count, parameters), m_call(std::move(call))
+    SerializeMethAsyncRef(AppRefCore* app, int32_t classId, const JQMethCallRec& call, ReplayedMethod replay)
+        : MethAsyncRef(app, classId, call.method, call.count, call.parameters), m_call(std::move(replay))
     {
     }
     const char* GetClassString() const override { return "SerializeMethAsyncRef"; }
@@ -80,8 +79,8 @@ public:
         if (HasLostCaller())  // and his parameters with him
             return MethAsyncRef::Finish(given, errorText, nullptr);
         std::string text = errorText;
-        MethAsyncRef* later = nullptr;
-        const MgErr result = given ? given : Replay([&](PStr message) { return m_call(message, &later); }, GetClassString(), &text);
+        MethodOutcome outcome{.mayWait = false};
+        const MgErr result = given ? given : Replay(m_call, &outcome, GetClassString(), &text);
         if (result)
             ResetVectToDefault(pVec, 0, nPar);
         MethAsyncRef::Finish(result, text, nullptr);
@@ -104,12 +103,7 @@ public:
             return PropAsyncRefBase::Finish(given, errorText, nullptr);
         std::string text = errorText;
         VectorOutcome outcome{.mayWait = false};
-        const auto call = [&](PStr message) {
-            const MgErr asked = m_call(&outcome);
-            PStrCpy(message, outcome.errorText);
-            return asked;
-        };
-        const MgErr result = given ? given : Replay(call, GetClassString(), &text);
+        const MgErr result = given ? given : Replay(m_call, &outcome, GetClassString(), &text);
         ierr = outcome.error;
         erri = outcome.failingIndex;
         if (result)
@@ -133,11 +127,10 @@ template <class Ref, class Out> MgErr Keep(std::unique_ptr<Ref> ref, Out** async
 
 }  // namespace
 
-MgErr SerializeMethod(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, ReplayedMethod call,
-                      MethAsyncRef** async)
+MgErr SerializeMethod(AppRefCore* app, int32_t classId, const JQMethCallRec& call, ReplayedMethod replay, MethAsyncRef** async)
 {
     *async = nullptr;
-    return CodeOf([&] { return Keep(std::make_unique<SerializeMethAsyncRef>(app, classId, method, count, parameters, std::move(call)), async); });
+    return CodeOf([&] { return Keep(std::make_unique<SerializeMethAsyncRef>(app, classId, call, std::move(replay)), async); });
 }
 
 MgErr SerializeVector(AppRefCore* app, int32_t classId, PropertyVector vector, ReplayedVector call, PropAsyncRefBase** async)

@@ -23,12 +23,11 @@ private:
 
 // The call as it will be made: whatever it needs may have ended by then, so it looks for it by refnum. The parameters stay the
 // caller's until he is called back.
-using ReplayedMethod = std::function<MgErr(PStr errorText, MethAsyncRef** async)>;
+using ReplayedMethod = std::function<MgErr(MethodOutcome* outcome)>;
 using ReplayedVector = std::function<MgErr(VectorOutcome* outcome)>;
 
 // kInProgressErr: *async will be called back, and then ends by itself. kMemErr.
-[[nodiscard]] MgErr SerializeMethod(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, ReplayedMethod call,
-                                    MethAsyncRef** async);
+[[nodiscard]] MgErr SerializeMethod(AppRefCore* app, int32_t classId, const JQMethCallRec& call, ReplayedMethod replay, MethAsyncRef** async);
 [[nodiscard]] MgErr SerializeVector(AppRefCore* app, int32_t classId, PropertyVector vector, ReplayedVector call, PropAsyncRefBase** async);
 
 // Whether a posted property or method is under way, or one that had to wait.

@@ -1,18 +1,19 @@
 #include "types/kinds/RefVisitor.h"
 #include "core/DebugStream.h"
+#include "types/core/variants/JqVariant.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit)
+static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit, RefsInVariants also)
 {
     MgErr err = kNoErr;
     for (uint32_t i = 0; i < type.GetNumElts() && !err; i++)
-        err = VisitAllRefs(type.GetEltTD(i), type.GetEltDataPtr(i, data), visit);
+        err = VisitAllRefs(type.GetEltTD(i), type.GetEltDataPtr(i, data), visit, also);
     return err;
 }
 
-static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor& visit)
+static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor& visit, RefsInVariants also)
 {
     if (!array)
         return kNoErr;
@@ -23,26 +24,36 @@ static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor
     auto* datum = static_cast<uint8_t*>(type.GetFirstEltPtr(array));
     MgErr err = overflow ? kFailureErr : kNoErr;
     for (int32_t i = 0; i < count && !err; i++, datum += size)
-        err = VisitAllRefs(element, datum, visit);
+        err = VisitAllRefs(element, datum, visit, also);
     return err;
 }
 
-MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit)
+static MgErr VisitVariant(const JqVariant* variant, const RefVisitor& visit)
+{
+    if (!variant)
+        return kNoErr;
+    MgErr err = VisitAllRefs(variant->GetType(), variant->GetData(), visit, kAlsoInVariants);
+    for (auto each = variant->GetAttributes().begin(); !err && each != variant->GetAttributes().end(); ++each)
+        err = VisitVariant(each->second.get(), visit);
+    return err;
+}
+
+MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also)
 {
     if (!data || !type)
         return kNoErr;
     switch (type.GetTypeCode()) {
-    case kTCCluster: return VisitFields(TDRCluster(type), data, visit);
-    case kTCArray: return VisitElements(TDRArray(type), *static_cast<const UHandle*>(data), visit);
+    case kTCCluster: return VisitFields(TDRCluster(type), data, visit, also);
+    case kTCArray: return VisitElements(TDRArray(type), *static_cast<const UHandle*>(data), visit, also);
+    case kTCJqVariant: return also ? VisitVariant(*static_cast<JqVariant* const*>(data), visit) : kNoErr;
     case kTCRefnum: return *static_cast<uint32_t*>(data) ? visit(type, static_cast<uint32_t*>(data)) : kNoErr;
     case kTCArrayInterface: DBG_REPORT(kDWarnInternal, "VisitAllObjRefs : array interface not handled"); return kNoErr;
     default: return kNoErr;
     }
 }
 
-MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit)
+MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also)
 {
-    return VisitAllRefs(type, data, [&](const TDR& refnum, uint32_t* ref) {
-        return TDRRefnum(refnum).GetDAZuKind() == kRefJQObj ? visit(refnum, ref) : kNoErr;
-    });
+    const auto visitObject = [&](const TDR& refnum, uint32_t* ref) { return TDRRefnum(refnum).GetDAZuKind() == kRefJQObj ? visit(refnum, ref) : kNoErr; };
+    return VisitAllRefs(type, data, visitObject, also);
 }

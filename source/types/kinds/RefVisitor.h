@@ -6,5 +6,7 @@
 // May put another number there. An error ends the walk, and is its result.
 using RefVisitor = std::function<MgErr(const TDR& type, uint32_t* ref)>;
 
-MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit);     // but 0
-MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit);  // only those of the application's objects
+enum RefsInVariants { kNotInVariants, kAlsoInVariants };
+
+MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also = kNotInVariants);     // but 0
+MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also = kNotInVariants);  // only those of the application's objects

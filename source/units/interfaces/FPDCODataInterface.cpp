@@ -69,12 +69,10 @@ MgErr FPDCODataInterface::Init(DataSpace* dataSpace)
         m_data.clear();
         init->fpElementTable = init->fpElementTablePlace < 0 ? 0 : header->typeMap->GetDSOffset(init->fpElementTablePlace);
         const int32_t count = init->fpElementTable > 0 ? init->fpElementCount : 0;
-        if (count < 0 || !DSOffsetInBounds(dataSpace, init->fpElementTable, count * sizeof(FPDCOInfoTableEntry)))
-            return count ? kCorruptErr : kNoErr;
         m_data.resize(count);
         for (int32_t i = 0; i < count; i++) {
             FPDCOInfoTableEntry& element = DSDatum<FPDCOInfoTableEntry>(header, init->fpElementTable)[i];
-            OrThrow(InitFPDCOInfoEntry(header, &element) ? kNoErr : kCorruptErr);
+            InitFPDCOInfoEntry(header, &element);
             const TDR type = element.valueTmi == -1 ? TDRMultiContainer(header->typeMap->GetTME(element.tmi).GetTD()).GetEltTD(1)
                                                     : header->typeMap->GetTME(element.valueTmi).GetTD();
             const void* const value = DSData(header, element.dataOffset);

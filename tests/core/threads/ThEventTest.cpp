@@ -115,9 +115,14 @@ TEST(ThSleep, IsNeverShorterThanAsked)
 {
     HeldClock clock;
     EXPECT_EQ(Measure([] { ThSleep(5); }, {5, 1}), 6u);
-    EXPECT_EQ(Measure([] { ThSleepUntil(MilliSecs() + 3, MilliSecs()); }, {3, 1}), 4u);
-    EXPECT_EQ(ThSleepUntil(10, 11), 11u);
     ThSleep(0);
+}
+
+TEST(ThSleepUntil, EndsWhenTheClockShowsTheMoment)
+{
+    HeldClock clock;
+    EXPECT_EQ(Measure([] { ThSleepUntil(MilliSecs() + 3, MilliSecs()); }, {2, 1}), 3u);
+    EXPECT_EQ(ThSleepUntil(10, 11), 11u);
 }
 
 TEST(ThTmoEvent, ReturnsAtTheLatestDeadlineSet)

@@ -3,6 +3,7 @@
 #include "support/PrefFile.h"
 #include "support/Program.h"
 #include "support/TempRoot.h"
+#include "support/TimeLimit.h"
 #include <fstream>
 #include <gtest/gtest.h>
 
@@ -43,4 +44,25 @@ TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
     kill(engine.Id(), SIGINT);
     EXPECT_TRUE(engine.WaitFor("Stopping. Ctrl-C again ends the engine at once")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGINT), 128 + SIGINT);
+}
+
+// They stand still for nobody: neither the program nor who ends the engine waits for a reader.
+TEST_F(ConsoleTest, ProgramsGoOnAndEndWhenNobodyReadsWhatTheySay)
+{
+    Program engine(ENGINE_PROGRAM, Installed("chatters").c_str());
+    ASSERT_TRUE(engine.WaitFor("0 of 3000")) << engine.Seen();
+    for (LongWait wait; !fs::exists(m_root.HostPath() / "c/said.txt") && wait.GoesOn();)
+        usleep(1000);
+    EXPECT_TRUE(fs::exists(m_root.HostPath() / "c/said.txt"));
+    engine.patience = std::chrono::minutes(1);
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+}
+
+TEST_F(ConsoleTest, WhoReadsLateStillHearsWhatTheEngineTellsHim)
+{
+    Program engine(ENGINE_PROGRAM, Installed("chatters").c_str());
+    for (LongWait wait; !fs::exists(m_root.HostPath() / "c/said.txt") && wait.GoesOn();)
+        usleep(1000);
+    EXPECT_TRUE(engine.WaitFor("chatters.kq has ended")) << engine.Seen();
+    EXPECT_NE(engine.Seen().find(" lines are missing here)"), std::string::npos);
 }

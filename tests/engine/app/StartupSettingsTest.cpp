@@ -17,6 +17,8 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
 
+using namespace std::string_literals;
+
 namespace {
 
 using Texts = std::vector<std::string>;
@@ -136,6 +138,53 @@ TEST_F(StartupSettings, ThatCannotBeReadLetNoOtherMachineIn)
         EXPECT_EQ(CPStrTexts(gMyComputerJQContext->Config().debug.patterns), Texts{"+127.0.0.1"});
         EXPECT_EQ(CPStrTexts(gMyComputerJQContext->Config().kq.patterns), Texts{"-*"});
         EXPECT_EQ(CPStrTexts(GetAccessSetting(210)->rules), Texts{"-*"});
+        StopApp();
+    }
+}
+
+// A careless program leaves one as well, behind a line that it writes.
+TEST_F(StartupSettings, HoldAroundAZeroByte)
+{
+    PutPrefs("[jqrt]\nRTTarget.LaunchAppAtBoot=True\nlevel=3\n"s + '\0' + "speed=7" + '\0' + "\nRTTarget.TcpAccess=+10.0.0.1\n");
+    Start("");
+    EXPECT_TRUE(GetSetting(236));
+    EXPECT_EQ(Setting("level"), "3");
+    EXPECT_EQ(Setting("speed"), "7");
+    EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), Texts{"+10.0.0.1"});
+    const std::string faster = "8";
+    EXPECT_EQ(CfgWrite(kCfgStdString, "speed", &faster), kNoErr);
+    StopApp();
+    Start("");
+    EXPECT_EQ(Setting("speed"), "8");
+}
+
+TEST_F(StartupSettings, LetOthersInWhereNoRuleIsMissing)
+{
+    PutPrefs("[jqrt]\nlevel=3"s + '\0' + "\nspeed=7\n" + '\0');
+    Start("");
+    EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), Texts{"+*"});
+}
+
+// What has got lost stays lost when the rest is saved, until somebody says it again.
+TEST_F(StartupSettings, KeepInMindWhichRulesGotLost)
+{
+    const std::string zeros(30, '\0');
+    for (const std::string& damaged : {zeros + "\n", "RTTarget.Tcp"s + '\0' + "ccess=-*\n", "RTTarget.TcpAccess=+*;-10.0.0."s + '\0' + "\n"}) {
+        PutPrefs("[jqrt]\nlevel=3\n" + damaged + "speed=7\n");
+        for (int32_t start = 0; start < 2; start++) {
+            Start("");
+            EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), Texts{"+127.0.0.1"}) << start;
+            EXPECT_EQ(Setting("speed"), "7");
+            const std::string level = std::to_string(start);
+            EXPECT_EQ(CfgWrite(kCfgStdString, "level", &level), kNoErr);
+            StopApp();
+        }
+        Start("");
+        AccessSetting& hosts = *GetAccessSetting(233);
+        ASSERT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 233, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
+        StopApp();
+        Start("");
+        EXPECT_EQ(CPStrTexts(GetAccessSetting(233)->rules), Texts{"+*"});
         StopApp();
     }
 }

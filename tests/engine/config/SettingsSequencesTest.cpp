@@ -84,7 +84,7 @@ protected:
         JQObjParamRec entry;
         InitObjParamRec(&entry, uint32_t(property), list.Data(), false, kClassApplication);
         VectorOutcome outcome;
-        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome);
+        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {{&entry, 1}, kLocalCaller}, &outcome);
         return err ? err : outcome.error;
     }
     std::string AfterNextStart(const Key& key)
@@ -239,7 +239,7 @@ private:
         JQObjParamRec entries[3]{};
         entries[1].data = nameText.Data();
         entries[2].data = value;
-        return JQAppRefDoMethod(kLocalAppRef, nullptr, method, 3, entries, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+        return JQAppRefDoMethod(kLocalAppRef, {.method = method, .count = 3, .parameters = entries, .caller = kLocalCaller});
     }
     static std::string ReadText(const std::string& name)
     {

@@ -23,8 +23,6 @@
 
 namespace {
 
-const PropMethOptions kLocal(PropMethOptions::kLocalCaller);
-
 class ContextSequences : public RunningEngine {
 protected:
     enum AppMethod { kOpenApp = 2066, kNewApp = 2069, kHoldApp = 2147, kLetAppGo = 2148 };
@@ -121,7 +119,7 @@ protected:
             parameter.data = value;
             return parameter;
         });
-        return JQAppRefDoMethod(app, nullptr, method, int32_t(parameters.size()), parameters.data(), kLocal, nullptr, nullptr, nullptr);
+        return JQAppRefDoMethod(app, {.method = method, .count = int32_t(parameters.size()), .parameters = parameters.data(), .caller = kLocalCaller});
     }
     App* Find(const std::string& name)
     {
@@ -240,12 +238,11 @@ protected:
     }
     MgErr Call(App& app, const Unit& unit, UnitMethod method)
     {
-        JQContext* const caller = Draw(2) ? app.context : AnyApp().context;
         uint8_t waits = 0;
         JQObjParamRec parameters[2];
         parameters[1].data = &waits;
         const uint32_t ref = unit.refs[Draw(unit.refs.size())];
-        return Try([&] { return KQRefDoMethod(ref, caller, method, method == kRun ? 2 : 1, parameters, kLocal, nullptr, nullptr, nullptr); });
+        return Try([&] { return KQRefDoMethod(ref, {.method = method, .count = method == kRun ? 2 : 1, .parameters = parameters, .caller = kLocalCaller}); });
     }
     void RunOrAbort(App& app)
     {

@@ -200,22 +200,28 @@ public:
         EXPECT_EQ(HearUntil(m_client, kFPConnectReply).header.error, kNoErr);
         m_client.Say(kFPDbgKQsRequest);
         for (FPHeader header{}; header.opCode != kFPMainKQDone;) {
-            header = m_client.HearOfUnits().header;
+            const PanelClient::Message message = m_client.HearOfUnits();
+            header = message.header;
             if (header.opCode == kFPKQDownload)
-                m_refs[UnitOfRefnum(header.serverRef)] = header.serverRef, m_client.SayOf(header.serverRef, kFPClientDownloadKQAck);
+                m_client.SayOf(header.serverRef, kFPClientDownloadKQAck);
             else if (header.opCode == kFPSubKQIdentity)
                 m_client.SayOf(header.serverRef, kFPClientDownloadMainKQAck);
+            else
+                continue;
+            m_units.emplace_back(header, message.data);
         }
     }
 
     Picture& Attach(const std::string& unit, uint32_t) override
     {
-        const Gexon* attached = nullptr;
-        for (TestSetIterator units(GetMyComputerJQContext()); units; ++units)
-            if ((*units)->m_identity.GetDelimitedName() == unit)
-                attached = *units;
-        Picture& picture = Add(DebuggerRefOf(*attached), m_refs[attached]);
-        EXPECT_EQ(picture.state.KQInitProcStage(attached->m_execution.DataBlock()->Header()->debugNodeCount), kNoErr);
+        constexpr size_t kFlagsOfNode = 8;
+        const auto known = std::ranges::find(m_units, unit, &DebuggedUnit::name);
+        if (known == m_units.end())
+            throw std::runtime_error("he hasn't got " + unit);
+        m_client.SayOf(known->ref, kFPNodeFlagsRequest);
+        const size_t nodes = Await(kFPNodeFlags).data.size() / kFlagsOfNode;
+        Picture& picture = Add(known->debugger, known->ref, known->execution, known->unit);
+        EXPECT_EQ(picture.state.KQInitProcStage(int32_t(nodes)), kNoErr);
         return picture;
     }
     void Update() override
@@ -253,7 +259,7 @@ private:
     void SendChange(const std::string& record) override { m_client.Say(kFPAsyncMethodCall, record); }
 
     PanelClient m_client;
-    std::map<const Gexon*, uint32_t> m_refs;
+    std::vector<DebuggedUnit> m_units;
 };
 
 // As FailingAllocation, on the threads that run programs: whichever comes to it.
@@ -706,7 +712,7 @@ protected:
             EXPECT_EQ(PictureOf(unit).HeldAt(), held ? held->node : 0) << unit.name;
             if (const CountedPtr<PendingNode> shown = state.FirstPendingNode(); shown && held) {
                 EXPECT_EQ(shown->callerNode, held->callerNode) << unit.name;
-                EXPECT_EQ(shown->callerID, held->callerUnit == kNobody ? 0 : int32_t(Unit(held->callerUnit).gexon->m_serverKQID.PublishedId()));
+                EXPECT_EQ(shown->callerID, held->callerUnit == kNobody ? 0 : int32_t(PictureOf(Unit(held->callerUnit)).unit));
             }
             EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ", as it is shown";
             for (int32_t node = 1; node < unit.Count(); node++)

@@ -83,9 +83,8 @@ TEST_F(DebuggingRunTest, StepsThroughAProgramAndItsCalls)
     host.Fire(watched);
     host.WaitUntilHeld(doubles);
     const CountedPtr<PendingNode> inCall = doubles.state.FirstPendingNode();
-    const uint32_t callerID = m_watched->m_serverKQID.PublishedId();
-    EXPECT_EQ(inCall->callers, (std::vector{std::pair(callerID, int32_t(kDouble))}));
-    EXPECT_EQ(inCall->callerID, int32_t(callerID));
+    EXPECT_EQ(inCall->callers, (std::vector{std::pair(watched.unit, int32_t(kDouble))}));
+    EXPECT_EQ(inCall->callerID, int32_t(watched.unit));
 
     host.Change(doubles, {kSetTmpBreakPtAtCallerNIdx, {}});
     host.Resume(doubles);
@@ -101,9 +100,7 @@ TEST_F(DebuggingRunTest, StepsThroughAProgramAndItsCalls)
 TEST_F(DebuggingRunTest, StopsInClones)
 {
     DevelopmentHost& host = Connect();
-    ASSERT_TRUE(FindKQByName("triples.kq")->HasClones());
-    const Gexon* const clone = FindKQByName("triples.kq")->m_clones->At(0);
-    Picture &original = host.Attach("triples.kq"), &picture = host.Attach(clone->m_identity.GetDelimitedName());
+    Picture &original = host.Attach("triples.kq"), &picture = host.Attach("triples.kq:1");
     host.Mark(original, kTimes, kNodeBreak);
     host.Mark(picture, kTimes, kNodeBreak);
     Start(m_watched);
@@ -137,10 +134,7 @@ TEST_F(DebuggingRunTest, ShowsWhatAHighlightedNodeBrings)
     DevelopmentHost& host = Connect();
     Picture& watched = host.Attach("watched.kq");
     host.KeepWires(watched, true);
-    host.Tell(kOpRAsyncMethod, Written([this](BinDataWriter& writer) {
-                  for (const uint32_t word : {m_watched->m_execution.ServerRef(), uint32_t(kSetDSWindowStatusPrivate), 0u, 1u})
-                      writer.WriteU32(word);
-              }));
+    host.OpenPanel(watched);
     host.Change(watched, {kChangeDebugState, {kDebugHiliting, true}});
     host.Mark(watched, kBegin, kNodeHilite);
     Start(m_watched);
@@ -177,14 +171,14 @@ TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
 TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
 {
     DevelopmentHost& host = Connect();
-    host.Attach("doubles.kq");
+    const uint32_t called = host.Attach("doubles.kq").execution;
     SuspendCallsOfDoubles();
     constexpr int32_t kOfShownInputs = 0;  // a try begins anew with what the panel shows
     for (const auto& [goesOn, result] : {std::pair(kResumePrivate, 42), {kRetryPrivate, kOfShownInputs}, {kResumePrivate, 54}}) {
         Start(m_watched);
         RunUntil([this] { return IsDoublesSuspended(); });
         const std::string method = Written([&](BinDataWriter& writer) {
-            for (const uint32_t word : {m_doubles->m_execution.ServerRef(), uint32_t(goesOn), uint32_t(kServerOnly)})
+            for (const uint32_t word : {called, uint32_t(goesOn), uint32_t(kServerOnly)})
                 writer.WriteU32(word);
         });
         host.Tell(kOpRAsyncMethod, method);
@@ -207,7 +201,7 @@ TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
     JQObjParamRec parameters[2];
     parameters[1].data = &waits;
     const auto call = [&](int32_t method) {
-        return KQRefDoMethod(ref, GetMyComputerJQContext(), method, 2, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+        return KQRefDoMethod(ref, {.method = method, .count = 2, .parameters = parameters, .caller = kLocalCaller});
     };
     EXPECT_EQ(call(kRun), kWrongStateErr);
     EXPECT_TRUE(IsDoublesSuspended());
@@ -291,9 +285,10 @@ TEST_F(DebuggingRunTest, KeepsNoWiresForHostsThatHaveGone)
 // Nobody would take them off again.
 TEST_F(DebuggingRunTest, TakesNoMarksFromHostsThatNeverAttached)
 {
-    DevelopmentHost& host = Connect();
-    Picture stranger(m_watched->GetDebugger()->GetServerRef(), 0);
-    host.Mark(stranger, kDouble, kNodeBreak);
+    Picture ofBefore(Connect().Attach("watched.kq").ref, 0);
+    m_host.reset();
+    RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
+    Connect().Mark(ofBefore, kDouble, kNodeBreak);
     Start(m_watched);
     ExpectEnd(42);
 }
@@ -355,8 +350,9 @@ TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
     EngineThread thread([&] {
         TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
         host.Tell(kOpAttach, Counted(Counted("watched.kq")), kHostChannel);
-        EXPECT_EQ(host.HearUntil(kOpAttachAck).error, kNoErr);
-        const auto channel = uint32_t(static_cast<KQLinkObj*>(m_watched->m_linkObj)->GetEjqChannel());
+        const RTCommandHeader attached = host.HearUntil(kOpAttachAck);
+        EXPECT_EQ(attached.error, kNoErr);
+        const uint32_t channel = attached.targetChannel;
         host.Tell(kOpSetAfterProbesState, "", kHostChannel, channel, kAfterProbes);
         EXPECT_EQ(host.HearUntil(kOpSetAfterProbesStateAck).error, kNoErr);
         std::string image = UnitImage("probe.kq", unit);

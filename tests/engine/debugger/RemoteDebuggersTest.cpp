@@ -576,7 +576,7 @@ TEST_F(RemoteDebuggers, AndHostsAndClientsWatchOneUnit)
 {
     Gexon* const unit = Load("counts.kq");
     unit->SetPurgeability(false);
-    PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    PanelHost host("counts.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     host.OpenPanel();
     PanelClient& first = Connect();
     PanelClient& second = Connect();

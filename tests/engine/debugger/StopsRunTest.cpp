@@ -331,7 +331,7 @@ TEST_F(ProbesRunTest, KeepWhatHasFlownWhenAClientSaysSo)
         JQObjParamRec entry;
         InitObjParamRec(&entry, kProbesAfterNodes, &keeps, false, kClassUnit);
         VectorOutcome outcome;
-        EXPECT_EQ(KQRefAttrVector(ref, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kNoErr);
+        EXPECT_EQ(KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
         EXPECT_EQ(outcome.error, kNoErr);
         RunWith(40);
         TDR type;

@@ -145,7 +145,7 @@ protected:
         uint32_t ref = 0;
         if (KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref))
             return;
-        (void)KQRefDoMethod(ref, nullptr, kAbort, 0, nullptr, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+        (void)KQRefDoMethod(ref, {.method = kAbort, .caller = kLocalCaller});
         (void)KQRefRelease(ref);
     }
     static void CallThroughLibrary(CJQClient* library, uint32_t index)

@@ -211,13 +211,15 @@ TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
     RemoveUnit(unit);
 }
 
-// Its unit might end otherwise, while the clump's first thread still looks at it.
-TEST_F(RunUnitTest, AClumpWhoseWaitIsOverAtOnceGoesOnByItself)
+// Another thread may have it then, before the first one has left its code; the unit goes only when that has, too.
+TEST_F(RunUnitTest, AClumpWhoseWaitIsOverAtOnceGoesOn)
 {
-    Gexon* const unit = Load("hurries.kq");
-    RunToEnd(unit);
-    EXPECT_TRUE(Get<bool>(unit, 0));
-    RemoveUnit(unit);
+    for (int32_t round = 0; round < 5; round++) {
+        Gexon* const unit = Load("hurries.kq");
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 0), 100);
+        RemoveUnit(unit);
+    }
 }
 
 TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
@@ -997,7 +999,7 @@ TEST_F(UnitsOfLibraries, CannotTakeTheDataOfTheirClassAway)
         uint32_t ref = 0;
         JQObjParamRec result;
         result.data = &ref;
-        EXPECT_EQ(KQRefDoMethod(method, nullptr, neighbour, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(KQRefDoMethod(method, {.method = neighbour, .count = 1, .parameters = &result, .caller = kLocalCaller}), kNoErr);
         EXPECT_EQ(TargetKQ(ref), TargetKQ(method));
         ASSERT_NE(ref, method) << "who closes his neighbour would close his own";
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
@@ -1044,7 +1046,7 @@ TEST_F(UnitsOfLibraries, SayWhetherTheirLibraryListsThem)
     for (const auto& [file, expected] : {std::pair("/c/flow.kq", Entry{1, 0, 0}), {"/c/sum.kq", Entry{0, 0, 0}}}) {
         const uint32_t ref = OpenAt(file);
         Entry entry{9, 9, 9};
-        EXPECT_EQ(KQRefGetAttribute(ref, kEntryInLibrary, &entry, PropMethOptions(PropMethOptions::kLocalCaller)), kNoErr);
+        EXPECT_EQ(KQRefGetAttribute(ref, kEntryInLibrary, &entry, kLocalCaller), kNoErr);
         EXPECT_EQ(entry, expected) << file;
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
     }
@@ -1083,5 +1085,16 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
         EXPECT_EQ(Get(unit, kOutsideError), c.error) << c.name;
     }
     DSDisposeHandle(library), DSDisposeHandle(function);
+    RemoveUnit(unit);
+}
+
+// Its thread waits by itself, as the engine's timers would be late.
+TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
+{
+    enum { kWaits, kEarly };
+    Gexon* const unit = Load("metronome.kq");
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, kWaits), 10);
+    EXPECT_EQ(Get(unit, kEarly), 0);
     RemoveUnit(unit);
 }

@@ -53,7 +53,6 @@ TEST_F(HostLibraries, ComeWithTheirUnits)
                 });
                 CleanUp(host);
             });
-            RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // else the next one is refused
         }
         EXPECT_TRUE(WatchLinkObjs(JQLibrary::kType).empty()) << library;
     }

@@ -12,7 +12,7 @@ protected:
     {
         RunningEngine::SetUp();
         m_unit = Load("doubles.kq");
-        m_host = std::make_unique<PanelHost>(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
+        m_host = std::make_unique<PanelHost>("doubles.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     }
     void TearDown() override
     {

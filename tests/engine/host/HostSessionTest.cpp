@@ -15,7 +15,7 @@ namespace {
 
 enum Terminal : int32_t { kNumber, kResult };
 enum Node : int32_t { kBegin = 2, kDouble, kTriple, kTimes = 2 };
-enum HostChannel : uint32_t { kWatchedChannel = 5, kDoublesChannel, kTriplesChannel, kProbeChannel, kLimitChannel };
+enum HostChannel : uint32_t { kWatchedChannel = 5, kDoublesChannel, kTriplesChannel, kCloneChannel, kProbeChannel, kLimitChannel };
 constexpr int32_t kGiven = 1;  // the wire
 
 class HostSession : public ScriptedEngine {
@@ -27,10 +27,9 @@ protected:
     void SetUp() override
     {
         ScriptedEngine::SetUp();
-        m_doubles = Load("doubles.kq");
-        m_triples = Load("triples.kq");
+        Load("doubles.kq");
+        Load("triples.kq");
         m_watched = Load("watched.kq");
-        ASSERT_EQ(m_triples->m_clones->Count(), 1);
         m_port = GetMyComputerJQContext()->GetRTProtocol()->Port();
     }
     void TearDown() override
@@ -42,19 +41,15 @@ protected:
             EXPECT_EQ(line.text.find("Leaking"), std::string::npos) << line.text;
     }
 
-    // -- For the script
-
-    void Start(int32_t number)
+    static void Start(Host& host, Picture& watched, int32_t number)
     {
-        OnMainLoop([=, this] {
-            Set(m_watched, kNumber, number);
-            EXPECT_EQ(ContextRunKQ(m_watched, 0, 0, 0), kNoErr);
-        });
+        host.SetValue(watched, kNumber, number);
+        host.Run(watched);
     }
-    void ExpectEnd(int32_t result)
+    static void ExpectEnd(Host& host, Picture& watched, int32_t result)
     {
-        Until([this] { return !IsActive(m_watched); });
-        OnMainLoop([=, this] { EXPECT_EQ(Get(m_watched, kResult), result); });
+        host.AwaitEnd(watched);
+        EXPECT_EQ(host.ValueOf(watched, kResult), result);
     }
 
     // -- The chapters
@@ -75,13 +70,13 @@ protected:
     void StepThroughCalls(Host& host, Picture& watched, Picture& doubles, Picture& clone)
     {
         host.Mark(watched, kDouble, kNodeBreak);
-        Start(7);
+        Start(host, watched, 7);
         host.WaitUntilHeld(watched);
         EXPECT_EQ(watched.HeldAt(), kDouble);
         host.Change(watched, {kSetOpenFPWhenSteppedIn, {kDouble}});
         host.Fire(watched);
         host.WaitUntilHeld(doubles);
-        const auto caller = std::pair(m_watched->m_serverKQID.PublishedId(), int32_t(kDouble));
+        const auto caller = std::pair(watched.unit, int32_t(kDouble));
         EXPECT_EQ(doubles.state.FirstPendingNode()->callers, std::vector{caller});
         host.Change(doubles, {kSetTmpBreakPtAtCallerNIdx, {}});
         host.Resume(doubles);
@@ -93,14 +88,14 @@ protected:
         host.WaitUntilHeld(clone);
         host.Mark(clone, kTimes, kNodeBreak, false);
         host.Resume(clone);
-        ExpectEnd(42);
+        ExpectEnd(host, watched, 42);
     }
 
     void WatchItRun(Host& host, Picture& watched)
     {
         host.Change(watched, {kChangeDebugState, {kDebugHiliting, true}});
         host.Mark(watched, kAllNodes, kNodeHilite);
-        Start(1);
+        Start(host, watched, 1);
         std::vector<int32_t> shown;
         for (int i = 0; i < 6; i++) {
             host.WaitUntilHeld(watched);
@@ -108,7 +103,7 @@ protected:
             host.Fire(watched);
         }
         EXPECT_EQ(shown, (std::vector<int32_t>{kBegin, kBegin, kDouble, kDouble, kTriple, kTriple}));
-        ExpectEnd(6);
+        ExpectEnd(host, watched, 6);
         host.Mark(watched, kAllNodes, kNodeHilite, false);
         host.Change(watched, {kChangeDebugState, {kDebugHiliting, false}});
     }
@@ -117,27 +112,27 @@ protected:
     {
         host.Tell(kOpSetAfterProbesState, "", kWatchedChannel, watched.channel, kKQAfterProbesOn.GetBits());
         EXPECT_EQ(host.Await(kOpSetAfterProbesStateAck).error, kNoErr);
-        Start(3);
-        ExpectEnd(18);
+        Start(host, watched, 3);
+        ExpectEnd(host, watched, 18);
         host.Tell(kOpGetAPData, "", kWatchedChannel, watched.channel, kGiven);
         EXPECT_EQ(host.Await(kOpGetAPDataAck).error, kNoErr);
         EXPECT_EQ(host.tail, std::string("\0\0\0\3", 4));
 
-        const auto expectShown = [this](int32_t value) {
-            OnMainLoop([=] { EXPECT_EQ(Get(FindKQByName("probe.kq"), 0), value); });
-        };
         Download(host, "probe.kq", kProbeChannel, watched, kBegin, kGiven);
+        Picture& probe = host.Attach("probe.kq", kProbeChannel);
+        host.OpenPanel(probe);
+        const auto expectShown = [&](int32_t value) { EXPECT_EQ(host.ValueOf(probe, 0), value); };
         expectShown(3);  // what has flown already
         Download(host, "limit.kq", kLimitChannel, watched, kBegin, kGiven);
-        Start(40);
-        ExpectEnd(240);
+        Start(host, watched, 40);
+        ExpectEnd(host, watched, 240);
         expectShown(40);
-        Start(41);
+        Start(host, watched, 41);
         host.WaitUntilHeld(watched);  // the probe's own code stops the program
         EXPECT_EQ(watched.HeldAt(), kBegin);
         expectShown(41);
         host.Resume(watched);
-        ExpectEnd(246);
+        ExpectEnd(host, watched, 246);
         host.Tell(kOpRunSmartProbe, "", kWatchedChannel, watched.channel, kGiven);
         EXPECT_EQ(host.Await(kOpRunSmartProbeAck).error, kNoErr);
     }
@@ -180,7 +175,7 @@ protected:
         }
         return costs;
     }
-    void TakeProfile(Host& host)
+    static void TakeProfile(Host& host, Picture& watched)
     {
         std::string units = std::string("\0\0\0\0\0\0\0\1\0\0\0\0", 12);  // with memory
         for (const uint32_t channel : {kWatchedChannel, kDoublesChannel, kTriplesChannel}) {
@@ -191,8 +186,8 @@ protected:
         host.Tell(kOpPing, "");
         (void)host.Await(kOpPingAck);
         for (int i = 0; i < 3; i++) {
-            Start(1);
-            ExpectEnd(6);
+            Start(host, watched, 1);
+            ExpectEnd(host, watched, 6);
         }
         host.Tell(kOpHJQReqProfileData, "");
         EXPECT_EQ(host.Await(kOpRJQRetProfileData).error, kNoErr);
@@ -217,62 +212,62 @@ protected:
                 units.insert((*data)->elements[0]);
         return units;
     }
-    void RecordTrace()
+    // Somebody at the engine does.
+    void RecordTrace(Host& host, Picture& watched)
     {
         OnMainLoop([] {
             TraceToolConfigure(1, 0, nullptr);
             TraceToolEnableLogging(1);
         });
-        Start(1);
-        ExpectEnd(6);
+        Start(host, watched, 1);
+        ExpectEnd(host, watched, 6);
         OnMainLoop([this] {
             TraceToolEnableLogging(0);
             const std::set<int32_t> traced = TracedUnits();
-            for (const Gexon* const unit : {m_watched, m_doubles, m_triples->m_clones->At(0), FindKQByName("limit.kq")})
+            for (const Gexon* const unit : {m_watched, FindKQByName("doubles.kq"), FindKQByName("triples.kq")->m_clones->At(0), FindKQByName("limit.kq")})
                 EXPECT_TRUE(traced.contains(int32_t(unit->m_execution.dataBlock->Header()->reservedF[0]))) << unit;
             TraceToolConfigure(0, 0, nullptr);
         });
     }
 
     uint16_t m_port = 0;
-    Gexon *m_watched = nullptr, *m_doubles = nullptr, *m_triples = nullptr;
+    Gexon* m_watched = nullptr;
 };
 
 }  // namespace
 
 TEST_F(HostSession, SeesAndSteersAProgramAndLeavesItRunning)
 {
-    const std::string cloneName = m_triples->m_clones->At(0)->m_identity.GetDelimitedName();
     Play([&] {
         {
             Host host(m_port);
             Picture &watched = host.Attach("watched.kq", kWatchedChannel), &doubles = host.Attach("doubles.kq", kDoublesChannel);
             (void)host.Attach("triples.kq", kTriplesChannel);
-            StepThroughCalls(host, watched, doubles, host.Attach(cloneName));
+            host.OpenPanel(watched);
+            StepThroughCalls(host, watched, doubles, host.Attach("triples.kq:1", kCloneChannel));
             WatchItRun(host, watched);
             ProbeWires(host, watched);
-            TakeProfile(host);
-            RecordTrace();
+            TakeProfile(host, watched);
+            RecordTrace(host, watched);
 
             host.Mark(watched, kTriple, kNodeBreak);
-            Start(1);
+            Start(host, watched, 1);
             host.WaitUntilHeld(watched);
             host.Tell(kOpDoReset, "", kWatchedChannel, watched.channel);
             EXPECT_EQ(host.Await(kOpDoResetAck).error, kNoErr);
-            ExpectEnd(6);  // still that of the run before
+            ExpectEnd(host, watched, 6);  // still that of the run before
 
-            Start(2);
+            Start(host, watched, 2);
             host.WaitUntilHeld(watched);
         }  // the cable is pulled
-        ExpectEnd(12);
-        Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });  // else the next one is refused
         Host next(m_port);
-        for (const char* const name : {"watched.kq", "doubles.kq", "triples.kq"}) {
-            const Picture& picture = next.Attach(name);
-            EXPECT_FALSE(picture.state.HasMarks(0xFF) || picture.state.Flags() || picture.HeldAt()) << name;
-        }
-        Start(7);
-        ExpectEnd(42);
+        Picture& watched = next.Attach("watched.kq", kWatchedChannel);
+        for (const Picture* const picture : {&watched, &next.Attach("doubles.kq", kDoublesChannel), &next.Attach("triples.kq", kTriplesChannel)})
+            EXPECT_FALSE(picture->state.HasMarks(0xFF) || picture->state.Flags() || picture->HeldAt()) << picture->channel;
+        next.OpenPanel(watched);
+        ExpectEnd(next, watched, 12);
+        Start(next, watched, 7);
+        ExpectEnd(next, watched, 42);
     });
     RunUntil([this] { return !m_watched->GetDebugger()->isBeingDebugged(); });
 }

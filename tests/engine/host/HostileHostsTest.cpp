@@ -1,6 +1,5 @@
 // Development hosts who passed the greeting, and then send what looks like commands, also while the engine waits for a unit. The
 // next one finds an engine that serves him.
-#include "components/IDebugger.h"
 #include "engine/support/DeployingHosts.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "server/refs/KQRef.h"
@@ -123,18 +122,26 @@ protected:
         host.Tell(kOpSync, "");
         while (host.HearUntil(kOpSyncAck).answers != host.Sequence()) {}
     }
+    void FindRefs(Host& host)
+    {
+        m_refs.clear();
+        for (const auto& units : {kWhole, kWithLibrary})
+            for (const std::string& unit : units) {
+                host.Tell(kOpAttach, Counted(Counted(unit)), HostChannel(unit));
+                HostUnitState state{};
+                if (host.HearUntil(kOpAttachAck).error || host.tail.size() < sizeof state)
+                    continue;
+                std::memcpy(&state, host.tail.data(), sizeof state);
+                m_refs.insert(m_refs.end(), {state.executionRef, state.debuggerRef});
+            }
+    }
     // Somebody else has a reference to some of the units.
-    void FindRefs()
+    void HoldSome()
     {
         OnMainLoop([this] {
-            m_refs.clear();
-            for (TestSetIterator unit(GetMyComputerJQContext()); unit; ++unit) {
+            for (TestSetIterator unit(GetMyComputerJQContext()); unit; ++unit)
                 if (uint32_t held = 0; m_sequence->OneIn(4) && !KQRefGetByPtr(*unit, &held, kKQRefTrusted | kKQRefAnyKind, nullptr, nullptr))
                     m_heldRefs.push_back(held);
-                m_refs.push_back((*unit)->m_execution.ServerRef());
-                if (IDebugger* const debugger = (*unit)->GetDebugger())
-                    m_refs.push_back(debugger->GetServerRef());
-            }
         });
     }
     void BeHostile(Sequence& sequence)
@@ -147,7 +154,8 @@ protected:
                 (void)Download(host, sequence.OneIn(3) ? kWithLibrary : kWhole);
                 host.Tell(kOpDownLoadImageError, "");  // the engine may still wait for a unit, and its main loop do nothing else
                 AwaitAnswers(host);
-                FindRefs();
+                FindRefs(host);
+                HoldSome();
                 for (uint32_t messages = sequence.Below(30); messages; messages--)
                     SayAnything(host);
                 AwaitAnswers(host);
@@ -208,15 +216,14 @@ TEST_F(HostileHosts, CantRunWhatLacksAUnit)
     ASSERT_TRUE(unit && unit->IsBad()) << err;
     Play([&] {
         Host host(Port());
+        const uint32_t execution = host.Attach(kProgram, HostChannel(kProgram)).execution;
         const auto tell = [&](RemoteKQMethodID id, std::initializer_list<int32_t> arguments) {
             const RemoteKQMethod method(id, arguments);
             host.Tell(kOpRAsyncMethod, Written([&](BinDataWriter& writer) {
-                writer.WriteU32(unit->m_execution.ServerRef());
+                writer.WriteU32(execution);
                 method.Serialize(writer, nullptr, nullptr);
             }));
         };
-        m_units = {kProgram};
-        Attach(host, kProgram);
         tell(kSetKQExecStatePrivate, {kKQIdle, kKQBad, 0});
         tell(kGoPrivate, {});
         AwaitAnswers(host);

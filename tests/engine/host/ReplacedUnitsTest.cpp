@@ -10,22 +10,19 @@
 
 namespace {
 
-struct DebuggedUnit {
-    uint32_t debuggerRef;
-    int32_t nodes;
-};
-
 // On a thread of his own, by the port for remote debuggers. He is cut off when one of the units goes.
 class SteppingDebugger final : public Watcher {
 public:
-    SteppingDebugger(uint16_t port, const std::vector<DebuggedUnit>& units) : m_peer(port)
+    explicit SteppingDebugger(uint16_t port) : m_peer(port)
     {
         Say(0, kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
         (void)Await(kFPConnectReply);
         Say(0, kFPDbgKQsRequest);
         (void)Await(kFPMainKQDone);
-        for (const DebuggedUnit& unit : units)
-            EXPECT_EQ(m_pictures.emplace_back(&Add(unit.debuggerRef, 0))->state.KQInitProcStage(uint32_t(unit.nodes)), kNoErr);
+        for (const DebuggedUnit& unit : m_units)
+            EXPECT_EQ(m_pictures.emplace_back(&Add(unit.debugger, unit.ref))->state.KQInitProcStage(kMostNodes), kNoErr);
+        if (m_pictures.empty())
+            throw WasCutOff();
     }
     void StepOn(std::minstd_rand& random)
     {
@@ -70,8 +67,10 @@ private:
     {
         if (header.sequence && header.sequence % 5 == 0)
             Say(0, kFPAck, "", {}, header.sequence);
-        if (header.opCode == kFPKQDownload)
+        if (header.opCode == kFPKQDownload) {
+            m_units.emplace_back(header, data);
             Say(header.serverRef, kFPClientDownloadKQAck);
+        }
         if (header.opCode == kFPSubKQIdentity)
             Say(header.serverRef, kFPClientDownloadMainKQAck);
         MemInputBuf input(reinterpret_cast<const uint8_t*>(data.data()), uint32_t(data.size()));
@@ -83,7 +82,9 @@ private:
     }
 
     RawPeer m_peer;
+    static constexpr int32_t kMostNodes = 10;
     uint32_t m_sequence = 0;
+    std::vector<DebuggedUnit> m_units;
     std::vector<Picture*> m_pictures;
 };
 
@@ -116,18 +117,11 @@ protected:
     }
     void BeginToDebug(Sequence& sequence)
     {
-        std::vector<DebuggedUnit> units;
-        OnMainLoop([&] {
-            for (const std::string& name : kWhole)
-                if (const Gexon* const unit = FindKQByName(name))
-                    units.push_back({DebuggerRefOf(*unit), int32_t(unit->m_execution.DataBlock()->Header()->debugNodeCount)});
-        });
-        EXPECT_EQ(units.size(), kWhole.size());
         m_isOver = m_steps = 0;
         m_debugger.emplace([=, this, port = GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), seed = sequence.Below(1u << 31)] {
             std::minstd_rand random(seed);
             try {
-                for (SteppingDebugger debugger(port, units); !m_isOver; m_steps++)
+                for (SteppingDebugger debugger(port); !m_isOver; m_steps++)
                     debugger.StepOn(random);
             } catch (const WasCutOff&) {
             }
@@ -170,9 +164,7 @@ protected:
     }
     void BeHost(Sequence& sequence)
     {
-        const auto protocol = [] { return GetMyComputerJQContext()->GetRTProtocol(); };
-        Until([=] { return !protocol()->ListedConnection(); });
-        Host host(protocol()->Port());
+        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
         CleanUp(host);
         Deploy(host, sequence);
         for (int32_t left = 4; left && !m_hasVanished && !HasFailure(); left--) {

@@ -99,7 +99,7 @@ TEST_F(PackedUnits, HideWhatTheirLibraryKeepsForItself)
             LStrArrayHandle names = nullptr;
             JQObjParamRec parameters[kHidden + 1];
             parameters[kNames].data = &names, parameters[kHidden].data = &alsoHidden;
-            EXPECT_EQ(KQRefDoMethod(ref, GetMyComputerJQContext(), kDependencies, kHidden + 1, parameters, PropMethOptions(PropMethOptions::kLocalCaller), text, nullptr, nullptr), kNoErr);
+            EXPECT_EQ(KQRefDoMethod(ref, {.method = kDependencies, .count = kHidden + 1, .parameters = parameters, .caller = kLocalCaller}), kNoErr);
             EXPECT_EQ(names ? (*names)->count : 0, !isHidden || alsoHidden) << Lines();
             EXPECT_EQ(LStrArrayResize(&names, 0), kNoErr);
         }

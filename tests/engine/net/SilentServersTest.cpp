@@ -1,9 +1,14 @@
 // Programs that wait for a service locator or a name server which never answers.
+#include "config/Settings.h"
 #include "core/memory/AutoDeletor.h"
 #include "engine/app/clients/HostThreads.h"
+#include "host/connection/RTProtocol.h"
+#include "host/TestHost.h"
 #include "net/Errands.h"
 #include "net/JQSocket.h"
+#include "net/KnownNames.h"
 #include "net/ServiceLocator.h"
+#include "server/AccessSettings.h"
 #include "server/cinterface/References.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
@@ -62,6 +67,8 @@ namespace {
 // All who look names up are held up.
 class SilentNameServer : public OutsideCode {
 protected:
+    SilentNameServer() : OutsideCode("RT_FPProtocol.Port=0\n") {}
+
     void SetUp() override
     {
         OutsideCode::SetUp();
@@ -108,4 +115,13 @@ TEST_F(SilentNameServer, IsWaitedForNoLongerThanOutsideCodeWants)
     };
     AsHost(open);
     InAnEvent(open);
+}
+
+TEST_F(SilentNameServer, KeepsNoHostOutWhoseRuleIsAName)
+{
+    const KnownNames names;
+    AccessSetting& hosts = *GetAccessSetting(233);
+    ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, {233, nullptr}, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
+    TestHost host(GetMyComputerJQContext()->GetRTProtocol()->Port(), [](const auto& done) { RunUntil(done); });
+    EXPECT_EQ(host.Establish(), 0u);
 }

@@ -5,14 +5,17 @@
 #include "context/IPaths.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
+#include "data/space/FlatString.h"
 #include "engine/support/PanelHost.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
 #include "links/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/serving/OpenPanel.h"
+#include "panels/units/UnitImages.h"
 #include "panels/viewers/FPObserver.h"
 #include "server/AsyncRef.h"
+#include "server/members/Members.h"
 #include "server/objects/JQObjRef.h"
 #include "server/properties/KQProperties.h"
 #include "server/refs/KQRef.h"
@@ -23,6 +26,7 @@
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 #include <fstream>
@@ -139,7 +143,7 @@ TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
     uint8_t rule[] = "\012-secret.kq";
     ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, rule, INT32_MAX), kNoErr);
     PanelClient& client = Connect();
-    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"a//b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
+    for (const RefusedPanel& refused : {RefusedPanel{"nowhere.kq", 1352}, {"../secret.kq", 1352}, {"..:secret.kq", 1352}, {"a//b.kq", 1352}, {"a:/b.kq", 1352}, {"a\\b.kq", 1352}, {"", 1352},
                                         {"secret.kq", 1349}, {"broken.kq", 1350}}) {
         const std::string name = refused.name;
         client.Say(kFPClientKQRequest, char(name.size()) + name);
@@ -151,7 +155,7 @@ TEST_F(PanelClientsOfTheEngine, HearWhyTheyDontGetAPanel)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
-// Rules name a library's units as the engine does, clients with slashes. They may also say where files lie.
+// Rules name a library's units as the engine does, clients as it does or with slashes. They may also say where files lie.
 TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
 {
     Load("doubles.kq");
@@ -168,7 +172,10 @@ TEST_F(PanelClientsOfTheEngine, GetPanelsAsTheRulesSay)
     for (uint8_t* const each : {none, member, place})
         ASSERT_EQ(CPStrInsert(GetAccessSetting(210)->rules, each, INT32_MAX), kNoErr);
     PanelClient& client = Connect();
-    EXPECT_NE(Open(client, "Crane.jqlib/gantry.kq"), 0u);
+    client.Say(kFPClientKQRequest, "\025Crane.jqlib/gantry.kq");
+    const PanelClient::Message panel = client.HearOfUnits();
+    const std::string shownName = panel.data.substr(273, size_t(panel.data.at(272)));
+    EXPECT_EQ(Open(client, shownName), panel.header.serverRef) << shownName;
     EXPECT_NE(Open(client, "doubles.kq"), 0u);
     for (const std::string name : {"Crane.jqlib/holds.kq", "nowhere.kq"}) {
         client.Say(kFPClientKQRequest, char(name.size()) + name);
@@ -296,13 +303,36 @@ TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
 }
 
+TEST_F(PanelClientsOfTheEngine, SeeWhatIsLoadedWhateverLiesOnTheDisk)
+{
+    static constexpr size_t kRecord = 592;  // before the unit's file
+    const PathRef path("/c/doubles.kq", PathRef::kStringUnix);
+    const auto ask = [this] {
+        PanelClient& client = Connect();
+        client.Say(kFPClientKQRequest, "\012doubles.kq");
+        const PanelClient::Message panel = client.HearOfUnits();
+        EXPECT_EQ(panel.header.opCode, kFPKQDownload) << panel.header.error;
+        return panel.data.substr(std::min(kRecord, panel.data.size()));
+    };
+    Place("doubles.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+    const std::string loaded = ask();
+    const std::string file = RootFolder() + "/c/doubles.kq";
+    std::filesystem::copy_file(UNIT_FILES "/quadruples.kq", file, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_TRUE(ask() == loaded) << "replaced";
+    std::filesystem::remove(file);
+    EXPECT_TRUE(ask() == loaded) << "removed";
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 TEST_F(PanelClientsOfTheEngine, LeavePanelsOfCalledUnitsToTheHostWhenThereIsNone)
 {
     constexpr uint32_t kCallee = 6, kWaits = 1;
     Place("doubles.kq");
     Gexon* const unit = Load("draws.kq");
     Set(unit, 0, 1);
-    PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    PanelHost host("draws.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     host.Attach("doubles.kq", kCallee);
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
     for (const int32_t request : {kOpExecOpenFP, kOpExecCloseFP}) {
@@ -341,7 +371,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsTheyDontWant)
     RunUntil([=] { return !IsActive(unit); });
 }
 
-// Its file has gone since it was loaded.
+// Its file has gone since it was loaded, and there was no memory for a copy.
 TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
 {
     Place("doubles.kq");
@@ -350,6 +380,7 @@ TEST_F(PanelClientsOfTheEngine, DontHoldCallsUpWhosePanelsCantBeSent)
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "draws.kq");
     std::filesystem::remove(std::filesystem::path(RootFolder()) / "c/doubles.kq");
+    ForgetKQImage(FindKQByName("doubles.kq"));
     TakeControlAndRun(client, ref);
     EXPECT_EQ(HearUntil(client, kFPKQRefused).header.error, 1348);
     RunUntil([=] { return !IsActive(unit); });
@@ -419,7 +450,10 @@ TEST_F(PanelClientsOfTheEngine, LoseTheirPanelWhenAProgramTakesItAway)
         JQObjParamRec parameters[3];
         parameters[1].data = &text;
         parameters[2].data = &port;
-        return KQRefDoMethod(kqRef, nullptr, kEndPanel, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, async, nullptr);
+        MethodOutcome outcome;
+        const MgErr err = KQRefDoMethod(kqRef, {.method = kEndPanel, .count = 3, .parameters = parameters, .caller = kLocalCaller}, &outcome);
+        *async = outcome.async;
+        return err;
     };
     MethAsyncRef* ending = nullptr;
     EXPECT_EQ(end("127.0.0.1", 81, &ending), kArgErr);
@@ -586,7 +620,7 @@ static Ended* Colour(Gexon* unit, uint32_t* value, Ended* ended)
     entry.type = GetuL();
     entry.data = value;
     EXPECT_EQ(JQObjUIDGetImplicitControlRef(unit, kNumberOnPanel, 0, -1, 0, &object), kNoErr);
-    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kInProgressErr);
+    EXPECT_EQ(JQObjRefAttrVector(object, kControl, {{&entry, 1}, kLocalCaller}, &outcome), kInProgressErr);
     if (PropAsyncRefBase* const async = outcome.async) {
         async->uDat = ended;
         async->cbak = [](PropAsyncRefBase* answer, void* waits) { *static_cast<Ended*>(waits) = {true, answer->err}; };
@@ -638,7 +672,7 @@ protected:
 TEST_P(ObjectsOnAHostsPanel, AreForProgramsUnlessTheSettingsForbidIt)
 {
     Gexon* const unit = Load("doubles.kq");
-    const PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+    const PanelHost host("doubles.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     EXPECT_EQ(Component<IPanelServer>::Get().ObserversOf(unit).size(), size_t(GetParam().second));
 }
 
@@ -672,11 +706,10 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     JQObjParamRec parameters[2];
     parameters[1].type = GetuL();
     parameters[1].data = &unit;
-    MethAsyncRef* async = nullptr;
-    uint8_t text[256];
-    EXPECT_EQ(JQObjRefDoMethod(object, nullptr, kSubPanel, {0, int32_t(kInsertKQ), 0, 0, 2, parameters}, PropMethOptions(PropMethOptions::kLocalCaller), text,
-                               &async, nullptr),
+    MethodOutcome outcome;
+    EXPECT_EQ(JQObjRefDoMethod(object, kSubPanel, {.method = int32_t(kInsertKQ), .count = 2, .parameters = parameters, .caller = kLocalCaller}, &outcome),
               kInProgressErr);
+    MethAsyncRef* const async = outcome.async;
     Ended ended;
     ASSERT_TRUE(async);
     async->uDat = &ended;
@@ -711,11 +744,39 @@ TEST_F(PanelClientsOfTheEngine, AreListedForPrograms)
     EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kStatus) / 4), 2u);
     EXPECT_EQ(WordAt(std::string(*records, *records + kFirst + 2 * kSize), (kFirst + kSize + kStatus) / 4), 0u);
     (void)GetFPConnStatusTD().DeflateDatum(&records, 0);
+}
 
-    records = nullptr;
-    ASSERT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
-    EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 4) << "each client, and the unit at each";
-    (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+// What has gone to each client, and about the unit at each. It is counted while a program wants it.
+TEST_F(PanelClientsOfTheEngine, HaveTheirTrafficCounted)
+{
+    constexpr uint32_t kCountsTraffic = 67;
+    Load("doubles.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "doubles.kq");
+    const auto bytesOfReport = [&] {
+        client.SayOf(ref, kFPKQInfoRequest);
+        (void)HearUntil(client, kFPKQInfo);
+        UHandle records = nullptr;
+        EXPECT_EQ(Component<IPanelServer>::Get().NetLoad(true, 0, &records), kNoErr);
+        EXPECT_EQ(DataPtr(&records, GetFPNetLoadTD()).NumElts(), 2);
+        const AutoDSHandle<UHandle> flat(FlattenInHandle(nullptr, GetFPNetLoadTD(), &records, kFlatDataVersion, GetNonSwappingEndianizer()));
+        const uint32_t size = DSGetHandleSize(flat);
+        (void)GetFPNetLoadTD().DeflateDatum(&records, 0);
+        return size;
+    };
+    const auto count = [](uint8_t isOn) {
+        JQObjParamRec entry;
+        InitObjParamRec(&entry, kCountsTraffic, &isOn, false, kClassApplication);
+        VectorOutcome outcome;
+        EXPECT_EQ(JQAppRefAttrVector(kLocalAppRef, {.entries = {&entry, 1}, .caller = kLocalCaller}, &outcome), kNoErr);
+        EXPECT_EQ(outcome.error, kNoErr);
+        EXPECT_EQ(Component<IPanelServer>::Get().CountsTraffic(), isOn);
+    };
+    const uint32_t empty = bytesOfReport();
+    EXPECT_EQ(bytesOfReport(), empty);
+    count(true);
+    EXPECT_GT(bytesOfReport(), empty);
+    count(false);
 }
 
 // Each has a clone of it.

@@ -123,7 +123,7 @@ protected:
         parameters[1].data = &name, parameters[2].data = &place;
         MgErr err = kNoErr;
         WithLittleMemory([&] {
-            err = KQRefDoMethod(m_ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr);
+            err = KQRefDoMethod(m_ref, {.method = 1051, .count = 3, .parameters = parameters, .caller = kLocalCaller});
         });
         DSDisposeHandle(name);
         return err;
@@ -358,7 +358,7 @@ protected:
         }
         if (!m_host) {
             Note("host", "comes");
-            m_host.emplace(m_unit, [this](const std::function<bool()>& done) { RunTheEngine(done); });
+            m_host.emplace("echoes.kq", [this](const std::function<bool()>& done) { RunTheEngine(done); });
         }
         Note("host", m_host->isOpen ? "closes the panel" : "opens the panel");
         m_host->Open(!m_host->isOpen);

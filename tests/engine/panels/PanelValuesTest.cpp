@@ -53,7 +53,7 @@ protected:
     }
     PanelHost& Connect()
     {
-        m_host = std::make_unique<PanelHost>(m_unit, [](const std::function<bool()>& done) { RunUntil(done); });
+        m_host = std::make_unique<PanelHost>("counts.kq", [](const std::function<bool()>& done) { RunUntil(done); });
         return *m_host;
     }
     // By the host, and the engine knows it.
@@ -61,7 +61,7 @@ protected:
     {
         const TimeLimit limit;
         const auto connection = HeldConnection(GetMyComputerJQContext()->GetRTProtocol());
-        while (connection->toldValues.MayComeStill(m_unit->m_execution.ServerRef(), kStep))
+        while (connection->toldValues.MayComeStill(m_host->Execution(), kStep))
             m_host->Update(atHost);
     }
     // The engine's number of the unit.
@@ -172,6 +172,19 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     ExpectCount(0, 40, atClient);
 }
 
+// A page that is loaded anew has forgotten all.
+TEST_F(PanelValues, BeginWithTheFirstPointBehindEachDownload)
+{
+    const auto atClient = [this] { return AwaitAtClient(kCount); };
+    Start();
+    ShowToClient();
+    ExpectCount(0, 20, atClient);
+    m_client->Say(kFPClientKQRequest, "\011counts.kq");
+    const uint32_t ref = HearUntil(*m_client, kFPKQDownload).header.serverRef;
+    m_client->SayOf(ref, kFPClientDownloadKQAck);
+    ExpectCount(0, 40, atClient);
+}
+
 TEST_F(PanelValues, GoOnBehindAChartThatWasEmptied)
 {
     Start();
@@ -230,7 +243,7 @@ static void SetStep(int32_t step)
     ValueCell(&name).PutText(std::string_view("step"));
     EXPECT_EQ(value.SetContents(&step, GetiL()), kNoErr);
     EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName("counts.kq"), {.options = kKQRefTrusted}, &ref), kNoErr);
-    EXPECT_EQ(KQRefDoMethod(ref, nullptr, 1051, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(KQRefDoMethod(ref, {.method = 1051, .count = 3, .parameters = parameters, .caller = kLocalCaller}), kNoErr);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     DSDisposeHandle(name);
 }
@@ -284,6 +297,21 @@ TEST_F(PanelValues, ReachAHostThatOpensThePanelWhileAClientSetsThemAndLeaves)
     m_unit->SetPurgeability(true);
 }
 
+TEST_F(PanelValues, AreSetByWhoWaitsOnceTheHostHasClosedHisWindow)
+{
+    enum Answer : uint32_t { kLater = 1, kNow };
+    const TimeLimit limit;
+    m_unit->SetPurgeability(false);
+    Connect().OpenPanel();
+    m_host->TakeControl();
+    const uint32_t ref = ShowToClient();
+    m_client->SayOf(ref, kFPRequestControl);
+    EXPECT_EQ(HearUntil(*m_client, kFPControlGranted).header.args[0], kLater);
+    m_host->OpenPanel(false);
+    EXPECT_EQ(HearUntil(*m_client, kFPControlGranted).header.args[0], kNow);
+    m_unit->SetPurgeability(true);
+}
+
 TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
 {
     const TimeLimit limit;
@@ -291,9 +319,10 @@ TEST_F(PanelValues, AreTheSameForAClientWhoSetsOneWhileAProgramDoes)
     const uint32_t ref = ShowToClient(), four = 4;
     m_client->SayOf(ref, kFPRequestControl);
     (void)HearUntil(*m_client, kFPControlGranted);
+    m_client->Say(kFPPing);
+    (void)HearUntil(*m_client, kFPPingReply);
     SetStep(3);
-    const FPServerConnectionPtr connection = AllFPConnections().back();
-    RunUntil([&] { return !connection->Queue().Count() && !connection->IsWriting(); });
+    RunUntil([this] { return m_client->HasNews(); });  // which he hasn't read yet
     m_client->SayOf(ref, kFPSetControlValues, Bytes(&four, 4), {kStep, 4});
     m_client->Say(kFPPing);
     uint32_t shown = four;
@@ -432,7 +461,7 @@ TEST_F(PanelValues, AreTakenBeforeOthersHearOfThem)
     m_host->Update(&atHost);
     EXPECT_EQ(other.heard, std::vector<std::string>());
 
-    const uint32_t ref = m_unit->m_execution.ServerRef(), id = fq::jq::remoteobject::kUpdateDCOFromOpData;
+    const uint32_t ref = m_host->Execution(), id = fq::jq::remoteobject::kUpdateDCOFromOpData;
     const auto transaction = [=](uint32_t count) { return Word(fq::jq::remoteobject::kUpdateDCOValueRtxID) + Word(0) + Word(ref) + Word(count); };
     const auto value = [=](uint32_t element, const std::string& flat) { return Word(id) + Word(0) + Word(element) + Counted(flat); };
     m_host->SendCommand(kOpRTransaction, transaction(2) + value(kNoElement, one) + value(kStep, Word(7)));

@@ -23,6 +23,13 @@ protected:
         std::ofstream(std::string(RootFolder()) + "/c/" + kName, std::ios::app | std::ios::binary) << std::string("APPB\0\0\0\4\0\0\0\x8\0\0\0\0", 16);
     }
     static void Until(const std::function<bool()>& done) { RunUntil(done); }
+    void Start()
+    {
+        m_engine = std::make_unique<OtherEngine>(
+            std::initializer_list<const char*>{kName, "doubles.kq"},
+            "RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/patrols.kq\nRT_FPProtocol.Port=0\nWebServer.Enabled=True\n",
+            OtherEngine::Texts{"Internet on port = ", "Panel clients come by port ", "/RemoteDebug/patrols.kq\" listens on port "}, Install);
+    }
 
     PanelClient& Connect()
     {
@@ -30,8 +37,8 @@ protected:
         EXPECT_EQ(client.AskIn(), kNoErr);
         return client;
     }
-    // While somebody does, no host gets in. The engine's number of the unit's execution.
-    uint32_t DebugIt()
+    // While somebody does, no host gets in.
+    void DebugIt()
     {
         PanelClient debugger(m_engine->Port(kDebuggers), Until);
         debugger.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
@@ -42,7 +49,6 @@ protected:
             unit = HearUntil(debugger, kFPKQDownload);
         debugger.Say(kFPClose);
         for (uint8_t rest; !debugger.Receive(&rest, 1);) {}
-        return WordAt(unit.data, 580 / 4);
     }
     static uint32_t Show(PanelClient& client)
     {
@@ -102,12 +108,8 @@ protected:
 
 TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
 {
-    m_engine = std::make_unique<OtherEngine>(
-        std::initializer_list<const char*>{kName, "doubles.kq"},
-        "RTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/patrols.kq\nRT_FPProtocol.Port=0\nWebServer.Enabled=True\n",
-        OtherEngine::Texts{"Internet on port = ", "Panel clients come by port ", "/RemoteDebug/patrols.kq\" listens on port "}, Install);
-
-    PanelHost host(m_engine->Port(kHosts), kName, DebugIt(), Until);
+    Start();
+    PanelHost host(m_engine->Port(kHosts), kName, Until);
     host.Attach("doubles.kq", kHostsCallee);
     host.OpenPanel();
     EXPECT_NE(host.AwaitValue(1).points.size(), 0u);
@@ -132,7 +134,7 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     Run(second, shownSecond, host);
     AwaitSteps(second, 3);
 
-    (void)DebugIt();
+    DebugIt();
 
     // Without clients the called unit's panel is the host's, and its call waits for him.
     Stop(second, shownSecond);
@@ -144,5 +146,25 @@ TEST_F(PanelsOfAnApplication, AreForClientsHostsAndDebuggers)
     LetGoOn(host, kOpExecCloseFP);
     (void)host.AwaitPacket(1);
 
+    EXPECT_EQ(m_engine->End(SIGTERM), 0);
+}
+
+// The engine's own program stays.
+TEST_F(PanelsOfAnApplication, StayWithAProgramThatAHostCantClose)
+{
+    constexpr uint32_t kHostsUnit = 5;
+    Start();
+    PanelHost host(m_engine->Port(kHosts), kName, Until);
+    host.Attach(kName, kHostsUnit);
+    PanelClient& client = Connect();
+    (void)Show(client);
+    host.SendCommand(kOpCloseApp, "", 0, {}, kHostsUnit);
+    EXPECT_EQ(host.Await(kOpCloseAppAck).header.error, kWrongStateErr);
+    client.Say(kFPPing);
+    for (int32_t heard = 0; heard != kFPPingReply;) {
+        heard = client.HearOfUnits().header.opCode;
+        EXPECT_NE(heard, kFPKQClosed) << "it goes on";
+    }
+    AwaitSteps(client, 1);
     EXPECT_EQ(m_engine->End(SIGTERM), 0);
 }

@@ -1,13 +1,14 @@
 // This engine opens itself over the network: it is client and server at once.
 #include "engine/support/ClientEngine.h"
 #include "engine/support/GuestContext.h"
+#include "engine/support/PlayedEngine.h"
 #include "context/ContextApi.h"
 #include "core/signals/Occurrence.h"
-#include "net/JQSocket.h"
 #include "platform/Clock.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/LocalRefs.h"
 #include "remotecall/client/ProxyObjects.h"
+#include "remotecall/ServerLog.h"
 #include "remotecall/TSServer.h"
 #include "exec/posted/ExecPostedProc.h"
 #include "server/posted/PostedRefs.h"
@@ -15,11 +16,8 @@
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "types/kinds/containers/TDFunction.h"
-#include <arpa/inet.h>
 #include <filesystem>
-#include <sys/socket.h>
 #include <thread>
-#include <unistd.h>
 
 namespace {
 
@@ -35,13 +33,6 @@ protected:
     }
     static uint32_t Port() { return GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()); }
     static ProxyApp* Proxy(uint32_t app) { return static_cast<ProxyApp*>(ResolveJQAppRef(app)); }
-    static ConnInfoPtr ServersEnd()
-    {
-        for (const ConnInfoPtr& connection : AllConnections())
-            if (connection->IsServer())
-                return connection;
-        return nullptr;
-    }
     TDR PaneOf(const char* file)
     {
         Gexon* const unit = Load(file);
@@ -100,6 +91,22 @@ TEST_F(RemoteApps, AreUsedByPrograms)
     Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/sum.kq");
     for (int32_t run = 0; run < 2; run++)
         ExpectGoodRun(unit);
+    RemoveUnit(unit);
+}
+
+TEST_F(RemoteApps, AreCalledAsTheVerboseLogSays)
+{
+    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/sum.kq");
+    SetVerboseServerLog(true);
+    (void)Lines();
+    ExpectGoodRun(unit);
+    const std::string log = Lines();
+    SetVerboseServerLog(false);
+    const size_t starts = log.find("starting call: ref=0x");
+    ASSERT_NE(starts, std::string::npos) << log;
+    const size_t number = log.find("0x", starts);
+    EXPECT_NE(log.find("finishing call: ref=" + log.substr(number, log.find(';', number) - number), starts), std::string::npos) << log;
+    EXPECT_NE(log.substr(starts, 60).find("sum.kq"), std::string::npos) << log;
     RemoveUnit(unit);
 }
 
@@ -329,17 +336,17 @@ TEST_F(RemoteApps, TellWhetherTheyAnswer)
     JQObjParamRec parameters[5];
     for (int32_t i = 1; i < 5; i++)
         parameters[i].data = &values[i];
-    MethAsyncRef* async = nullptr;
+    MethodOutcome outcome;
     constexpr int32_t kPingTiming = 2040, kCheck = 2039;
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kNoErr) << "it has just spoken";
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kPingTiming, 5, parameters, {}, nullptr, &async, nullptr), kNoErr);
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kNoErr) << "it has just spoken";
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kPingTiming, .count = 5, .parameters = parameters}, &outcome), kNoErr);
     EXPECT_EQ(values[2], 10000);
     EXPECT_EQ(values[4], 10000);
     const auto connection = Proxy(app)->Connection();
     RunUntil([&] { return connection->SilentFor() > kLimit; });
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, kCheck, 0, nullptr, {}, nullptr, &async, nullptr), kInProgressErr);
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = kCheck}, &outcome), kInProgressErr);
     Answer<MethAsyncRef> answer;
-    answer.Await(async);
+    answer.Await(outcome.async);
     RunUntil([&] { return answer.hasCome; });
     EXPECT_EQ(answer.err, kNoErr);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
@@ -347,8 +354,12 @@ TEST_F(RemoteApps, TellWhetherTheyAnswer)
 
 TEST_F(RemoteApps, GreetOnce)
 {
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
-    EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSServerSaysHeaveno, gJQEditorVersion), kNoErr);
+    PlayedEngine peer([](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        if (asked.header.msg == kTSGetKQRefSend)
+            return {PlayedEngine::OpenedUnit(asked)};
+        return {{{kNoErr, kTSServerSaysHeaveno, gJQEditorVersion, 0}, ""}};
+    });
+    const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     AutoDSHandle<LStrHandle> name;
     EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a request doesn't end well without its answer";
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
@@ -377,22 +388,37 @@ TEST_F(RemoteApps, GiveReferencesOfThisEngine)
 // What comes back in place of a reference that was cast is released as what it is.
 TEST_F(RemoteApps, CastReferences)
 {
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
-    const uint32_t server = Proxy(app)->Connection()->kqRefs.FindServer(unit);
-    for (const uint32_t answered : {server, 4711u}) {
+    constexpr uint32_t kOther = 4711;
+    std::atomic<uint32_t> answered = PlayedEngine::kUnit, released = 0;
+    PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        if (asked.header.msg == kTSGetKQRefSend)
+            return {PlayedEngine::OpenedUnit(asked)};
+        if (asked.header.msg == kTSKQTypeCastObjSend)
+            return {PlayedEngine::Answer(asked, kTSKQTypeCastObjReturn, PlayedEngine::Words({answered}))};
+        if (asked.header.msg == kTSReleaseRef)
+            released = asked.header.uniqueID;
+        return {};
+    });
+    const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    const auto cast = [&](uint32_t through) {
+        TypeCastAsyncRef* async = nullptr;
         Answer<TypeCastAsyncRef> answer;
-        auto* const cast = new TypeCastAsyncRef(Proxy(app), unit, server, kTSReleaseRef);
-        answer.Await(cast);
-        AddAsyncRef(cast);
-        TCPServerPacket packet;
-        EXPECT_EQ(packet.Build([&] { WriteMessageHeader(packet, kNoErr, kTSKQTypeCastObjReturn, cast->GetCookie()), packet.PutLong(answered); }), kNoErr);
-        EXPECT_EQ(ServersEnd()->SendPacket(packet), kNoErr);
+        EXPECT_EQ(Proxy(through)->TypeCastKQRef(ResolveKQRef(unit), GetKQObjRefTD(), GetJQGenericObjRefTD(), 0, nullptr, nullptr, &async), kInProgressErr);
+        answer.Await(async);
         RunUntil([&] { return answer.hasCome; });
-        EXPECT_EQ(answer.err, answered == server ? kNoErr : kFailureErr);
-    }
-    EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
-    EXPECT_NE(Lines().find("couldn't find kqRef 4711"), std::string::npos);
+        return answer.err;
+    };
+    EXPECT_EQ(cast(app), kNoErr);
+    EXPECT_EQ(released, 0u);
+    answered = kOther;
+    EXPECT_EQ(cast(app), kFailureErr);
+    RunUntil([&] { return released == kOther; });
+    EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
+}
 
+TEST_F(RemoteApps, MayBeUnableToCast)
+{
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     TypeCastAsyncRef* async = nullptr;
     Answer<TypeCastAsyncRef> answer;
     EXPECT_EQ(Proxy(app)->TypeCastKQRef(ResolveKQRef(unit), GetKQObjRefTD(), GetJQGenericObjRefTD(), 0, nullptr, nullptr, &async), kInProgressErr);
@@ -464,9 +490,30 @@ TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
+// Whatever comes first is the answer. The right one comes behind it.
 TEST_F(RemoteApps, MayLieInTheirAnswers)
 {
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    const std::string total = PlayedEngine::Words({0, 0, 0x16, 0xD, 1, 0x00050003, 0x00000100, 0, 0x2A000000}).substr(0, 34) + PlayedEngine::Words({0});
+    bool lies = true;
+    uint32_t seed = 1;
+    const auto next = [&] { return seed = seed * 1664525 + 1013904223, seed >> 16; };
+    const auto lie = [&] {
+        std::string words;
+        for (uint32_t count = next() % 12; count > 0; count--)
+            words += PlayedEngine::Words({next() % 3 ? next() % 30 : next() % 2 ? ~0u : next() * 65536 + next()});
+        return words;
+    };
+    PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        const bool isCall = asked.header.msg == kTSCallSend;
+        if (asked.header.msg == kTSGetKQRefSend)
+            return {PlayedEngine::OpenedUnit(asked)};
+        if (!isCall && asked.header.msg != kTSKQAttrVectorSend)
+            return {};
+        const uint32_t message = isCall ? kTSCallReturn : kTSKQAttrVectorReturn;
+        const PlayedEngine::Message right = PlayedEngine::Answer(asked, message, isCall ? total : "");
+        return lies ? PlayedEngine::Messages{PlayedEngine::Answer(asked, message, lie()), right} : PlayedEngine::Messages{right};
+    });
+    const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
     struct {
         KQParamTable table{};
         KQParam params[3];
@@ -475,136 +522,154 @@ TEST_F(RemoteApps, MayLieInTheirAnswers)
     record.table.count = 3;
     for (int32_t i = 0; i < 3; i++)
         record.params[i] = {&values[i], 0};
-    const auto call = [&] {
+    const auto call = [&](Answer<ProxyCalleeAsyncRef>* called) {
         auto* const request = new OwnCall(Proxy(app), unit, &record.table);
+        called->Await(request);
         EXPECT_EQ(TSMarshallPxCallBase(unit, &record.table, request), kNoErr);
-        return request;
-    };
-    uint32_t seed = 1;
-    const auto next = [&] { return seed = seed * 1664525 + 1013904223, seed >> 16; };
-    // It comes before what the engine really answers.
-    const auto answerWith = [&](TSMessage message, AsyncRef* request) {
-        TCPServerPacket packet;
-        const uint32_t count = next() % 12;
-        EXPECT_EQ(packet.Build([&, start = seed] {
-            seed = start;  // it is called twice
-            WriteMessageHeader(packet, kNoErr, message, request->GetCookie());
-            for (uint32_t i = 0; i < count; i++)
-                packet.PutLong(next() % 3 ? next() % 30 : next() % 2 ? ~0u : next() * 65536 + next());
-        }), kNoErr);
-        EXPECT_EQ(ServersEnd()->SendPacket(packet), kNoErr);
     };
     for (int32_t round = 0; round < 50; round++) {
         Answer<ProxyCalleeAsyncRef> called;
-        OwnCall* const request = call();
-        called.Await(request);
-        answerWith(kTSCallReturn, request);
+        call(&called);
         LStrHandle text = nullptr;
         Answer<PropAsyncRefBase> read;
         PropAsyncRefBase* name = nullptr;
         JQObjParamRec entry;
         EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &text, &entry, &name), kInProgressErr);
         read.Await(name);
-        answerWith(kTSKQAttrVectorReturn, name);
         RunUntil([&] { return called.hasCome && read.hasCome; });
         EXPECT_EQ(values[3], 7);
         DSDisposeHandle(text);
     }
+    lies = false;  // he waits for the next question
     Answer<ProxyCalleeAsyncRef> called;
-    do {
-        called = {};
-        called.Await(call());
-        RunUntil([&] { return called.hasCome; });
-    } while (called.err == kWrongStateErr);  // there the unit still runs for the last call
+    call(&called);
+    RunUntil([&] { return called.hasCome; });
     EXPECT_EQ(called.err, kNoErr);
     EXPECT_EQ(values[2], 42);
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
-// What comes without an answer is no success.
+// The same number leads somewhere else in each engine.
+TEST_F(RemoteApps, AreCalledWithReferencesToTheirOwnUnits)
+{
+    Place("summons.kq");
+    Place("tally.kq");
+    const TDR pane = PaneOf("tally.kq");
+    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/summons.kq", PaneOf("summons.kq")), tally = OpenUnit(app, "/c/tally.kq", pane);
+    const PathRef path("/c/tally.kq", PathRef::kStringUnix);
+    uint32_t own = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.type = pane, .options = kKQRefTrusted | kKQRefClonesHere}, &own), kNoErr);
+    for (const auto& [ref, err] : {std::pair{tally, kNoErr}, {own, MgErr(kBadKQRefErr)}}) {
+        struct {
+            KQParamTable table{};
+            KQParam params[4];
+        } record;
+        uint32_t callee = ref;
+        int32_t count = 0, error = -1;
+        record.table.count = 4;
+        record.params[0] = {&callee, 0};
+        record.params[2] = {&count, 0};
+        record.params[3] = {&error, 0};
+        Answer<ProxyCalleeAsyncRef> called;
+        auto* const call = new OwnCall(Proxy(app), unit, &record.table);
+        ASSERT_EQ(TSMarshallPxCallBase(unit, &record.table, call), kNoErr);
+        called.Await(call);
+        RunUntil([&] { return called.hasCome; });
+        EXPECT_EQ(called.err, kNoErr);
+        EXPECT_EQ(error, err);
+    }
+    for (const uint32_t ref : {own, tally, unit})
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
+}
+
+TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
+{
+    Place("offers.kq");
+    Place("rings.kq");
+    Gexon* const own = Load("offers.kq", "mine.kq");
+    ASSERT_EQ(ContextRunKQ(own, 0, 0, 0), kNoErr);
+    uint32_t event = 0;
+    RunUntil([&] { return (event = Get<uint32_t>(own, 0)) != 0; });
+
+    // He answers with the number that this engine's event has here, which he can only know once he was given it.
+    const TDR pane = PaneOf("offers.kq"), type = TDRFunction(pane).GetEltTD(0);
+    const std::string value = FlatTypeFor(type, gJQEditorVersion) + PlayedEngine::Words({event});
+    const std::string answer = PlayedEngine::Words({uint32_t(value.size())}) + value;
+    uint32_t units = 0x77;
+    PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        switch (asked.header.msg) {
+        case kTSGetKQRefSend: return {PlayedEngine::Answer(asked, kTSGetKQRefReturn, PlayedEngine::Words({units++, 0}))};
+        case kTSCallSend: return {PlayedEngine::Answer(asked, kTSCallReturn, answer)};
+        default: return {};
+        }
+    });
+    const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/offers.kq", pane), rings = OpenUnit(app, "/c/rings.kq", PaneOf("rings.kq"));
+    struct {
+        KQParamTable table{};
+        KQParam params[2];
+    } record;
+    const auto call = [&](uint32_t callee) {
+        auto* const request = new OwnCall(Proxy(app), callee, &record.table);
+        Answer<ProxyCalleeAsyncRef> called;
+        called.Await(request);
+        EXPECT_EQ(TSMarshallPxCallBase(callee, &record.table, request), kNoErr);
+        RunUntil([&] { return called.hasCome; });
+    };
+    for (const bool isGiven : {false, true}) {
+        record.table.count = 1;
+        uint32_t answered = 0x77;
+        record.params[0] = {&answered, 0};
+        call(unit);
+        EXPECT_EQ(answered, isGiven ? event : 0u);
+        int32_t error = 0;  // from now on it has been given
+        record.table.count = 2;
+        record.params[0] = {&event, 0};
+        record.params[1] = {&error, 0};
+        call(rings);
+    }
+    EXPECT_EQ(KQRefRelease(unit) | KQRefRelease(rings) | JQAppRefRelease(app), kNoErr);
+    EXPECT_EQ(ContextResetKQ(own->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(own); });
+    RemoveUnit(own);
+}
+
+// What comes without an answer is no success. Of a unit without terminals only the message tells whether it ran to its end.
 TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
 {
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
-    PropAsyncRefBase* async = nullptr;
-    LStrHandle name = nullptr;
-    JQObjParamRec entry;
-    EXPECT_EQ(StartRead(unit, kClassUnit, kUnitName, &name, &entry, &async), kInProgressErr);
-    Answer<PropAsyncRefBase> read;
-    read.Await(async);
-    EXPECT_EQ(ServersEnd()->SendSimpleMessage(kTSPingReturn, async->GetCookie()), kNoErr);
-    RunUntil([&] { return read.hasCome; });
-    EXPECT_NE(read.err, kNoErr) << "a ping's reply has no name in it";
+    std::atomic<TSMessage> ending = kTSCallReturn;
+    PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        switch (asked.header.msg) {
+        case kTSGetKQRefSend: return {PlayedEngine::OpenedUnit(asked)};
+        case kTSKQAttrVectorSend: return {PlayedEngine::Answer(asked, kTSPingReturn)};
+        case kTSCallSend: return {PlayedEngine::Answer(asked, ending)};
+        default: return {};
+        }
+    });
+    const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    AutoDSHandle<LStrHandle> name;
+    EXPECT_NE(Read(unit, kClassUnit, kUnitName, name.Slot()), kNoErr) << "a ping's reply has no name in it";
     EXPECT_FALSE(name);
-
-    // Of a unit without terminals: only the message tells whether it ran to its end.
     for (const auto& [message, err] : {std::pair{kTSCallReturn, kNoErr}, {kTSResetDownReturn, MgErr(1039)}}) {
+        ending = message;
         KQParamTable table{};
         auto* const call = new OwnCall(Proxy(app), unit, &table);
         Answer<ProxyCalleeAsyncRef> called;
         called.Await(call);
-        AddAsyncRef(call);
-        EXPECT_EQ(ServersEnd()->SendSimpleMessage(message, call->GetCookie()), kNoErr);
+        EXPECT_EQ(TSMarshallPxCallBase(unit, &table, call), kNoErr);
         RunUntil([&] { return called.hasCome; });
         EXPECT_EQ(called.err, err) << TSMessageName(message);
     }
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }
 
-// An engine of another version, which knows one unit and never answers its calls.
-class OldPeer {
-public:
-    explicit OldPeer(uint32_t version) : m_listener(socket(AF_INET, SOCK_STREAM, 0)), m_version(version)
-    {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        EXPECT_EQ(bind(m_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-        EXPECT_EQ(listen(m_listener, 1), 0);
-        EXPECT_EQ(getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
-        port = ntohs(address.sin_port);
-        m_thread = std::thread([this] { Serve(); });
-    }
-    ~OldPeer()
-    {
-        m_thread.join();
-        close(m_listener);
-    }
-
-    uint16_t port = 0;
-    std::string opening, call;  // in hexadecimal digits, without their headers. Valid once hasCall is true
-    std::atomic<bool> hasCall = false;
-
-private:
-    void Serve()
-    {
-        const int client = accept(m_listener, nullptr, nullptr);
-        TSMessageHeader header{};
-        while (recv(client, &header, sizeof header, MSG_WAITALL) == ssize_t(sizeof header) && header.msg != kTSClientBye) {
-            std::string body(header.length, '\0'), digits;
-            if (header.length && recv(client, body.data(), body.size(), MSG_WAITALL) != ssize_t(body.size()))
-                break;
-            for (const char byte : body)
-                digits += "0123456789ABCDEF"[uint8_t(byte) >> 4], digits += "0123456789ABCDEF"[byte & 15];
-            if (header.msg == kTSClientSaysHeaveno)
-                Answer(client, {0, kTSServerSaysHeaveno, m_version, 0});
-            if (header.msg == kTSGetKQRefSend)
-                opening = digits, Answer(client, {0, kTSGetKQRefReturn, header.uniqueID, 8}, {0x77, 0});
-            if (header.msg == kTSCallSend)
-                call = digits, hasCall = true;
-        }
-        close(client);
-    }
-    static void Answer(int client, const TSMessageHeader& header, std::vector<uint32_t> words = {})
-    {
-        EXPECT_EQ(write(client, &header, sizeof header), ssize_t(sizeof header));
-        EXPECT_EQ(write(client, words.data(), words.size() * 4), ssize_t(words.size() * 4));
-    }
-
-    const int m_listener;
-    const uint32_t m_version;
-    std::thread m_thread;
-};
+static std::string Digits(const std::string& bytes)
+{
+    std::string digits;
+    for (const char byte : bytes)
+        digits += "0123456789ABCDEF"[uint8_t(byte) >> 4], digits += "0123456789ABCDEF"[byte & 15];
+    return digits;
+}
 
 TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
 {
@@ -627,8 +692,17 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
     const TDR type = TDRFunction(pane);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.version);
-        OldPeer peer(c.version);
-        const uint32_t app = Open(peer.port), unit = OpenUnit(app, "/c/sum.kq", type);
+        std::string opening, call;  // in hexadecimal digits, without their headers. Valid once hasCall is true
+        std::atomic<bool> hasCall = false;
+        PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+            if (asked.header.msg == kTSCallSend)
+                call = Digits(asked.body), hasCall = true;
+            if (asked.header.msg != kTSGetKQRefSend)
+                return {};
+            opening = Digits(asked.body);
+            return {PlayedEngine::OpenedUnit(asked)};
+        }, c.version);
+        const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", type);
         struct {
             KQParamTable table{};
             KQParam params[2];
@@ -641,9 +715,9 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
         Answer<ProxyCalleeAsyncRef> called;
         called.Await(request);
         EXPECT_EQ(TSMarshallPxCallBase(unit, &record.table, request), kNoErr);
-        RunUntil([&] { return peer.hasCall.load(); });
-        EXPECT_EQ(peer.opening.substr(0, packed(c.opensWith).size()), packed(c.opensWith));
-        EXPECT_EQ(peer.call, packed(c.call));
+        RunUntil([&] { return hasCall.load(); });
+        EXPECT_EQ(opening.substr(0, packed(c.opensWith).size()), packed(c.opensWith));
+        EXPECT_EQ(call, packed(c.call));
         EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
         EXPECT_EQ(called.err, kConnClosedErr) << "nobody waits for the answer any more";
     }
@@ -713,33 +787,20 @@ TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
 // He may come back, and would keep for ever what nobody needs.
 TEST_F(RemoteApps, AreToldWhatIsGivenBackWhileTheyAreSilent)
 {
-    constexpr uint32_t kHere = 4711, kThere = 55;
-    SocketAddress address{0x7F000001, 0};
-    const JQSocket listener(SocketOpen(false));
-    ASSERT_EQ(SocketBind(listener.GetFd(), address) | SocketListen(listener.GetFd(), 1) | SocketGetAddress(listener.GetFd(), &address), 0);
-    Answer<GetAppAsyncRef> app;
-    ASSERT_EQ(Start(&app, address.port), kInProgressErr);
-    JQSocket peer(SocketAccept(listener.GetFd(), &address));
-    const TSMessageHeader greeting{kNoErr, kTSServerSaysHeaveno, gJQEditorVersion, 0};
-    ASSERT_EQ(peer.Send(&greeting, sizeof greeting), int32_t(sizeof greeting));
-    RunUntil([&] { return app.hasCome; });
-    ASSERT_EQ(app.err, kNoErr);
-
-    ClientConnection& connection = *Proxy(app.ref)->Connection();
-    ASSERT_EQ(connection.kqRefs.AddPair(kHere, kThere), kNoErr);
-    ASSERT_EQ(connection.SendPing(), kNoErr);
-    AdvanceClock(uint32_t(connection.pingTimeout) + 1);
-    RunUntil([&] { return connection.IsUnresponsive(); });
-    connection.ReleaseServerRef(connection.kqRefs, kHere);
-    ASSERT_EQ(peer.SetNonBlocking(), 0);
-    const TSMessageHeader release{kNoErr, kTSReleaseRef, kThere, 0};
-    std::string heard;
-    RunUntil([&] {
-        char bytes[256];
-        heard.append(bytes, size_t(std::max(peer.Recv(bytes, sizeof bytes), 0)));
-        return heard.ends_with(std::string_view(reinterpret_cast<const char*>(&release), sizeof release));
+    std::atomic<uint32_t> released = 0;
+    PlayedEngine peer([&](const PlayedEngine::Message& asked) -> PlayedEngine::Messages {
+        if (asked.header.msg == kTSReleaseRef)
+            released = asked.header.uniqueID;
+        return asked.header.msg == kTSGetKQRefSend ? PlayedEngine::Messages{PlayedEngine::OpenedUnit(asked)} : PlayedEngine::Messages{};
     });
-    EXPECT_EQ(JQAppRefRelease(app.ref), kNoErr);
+    const uint32_t app = Open(peer.Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    const auto connection = Proxy(app)->Connection();
+    ASSERT_EQ(connection->SendPing(), kNoErr);
+    AdvanceClock(uint32_t(connection->pingTimeout) + 1);
+    RunUntil([&] { return connection->IsUnresponsive(); });
+    EXPECT_EQ(KQRefRelease(unit), kNoErr);
+    RunUntil([&] { return released == PlayedEngine::kUnit; });
+    EXPECT_EQ(JQAppRefRelease(app), kNoErr);
 }
 
 }  // namespace

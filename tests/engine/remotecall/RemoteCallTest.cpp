@@ -5,6 +5,7 @@
 #include "context/ContextConfig.h"
 #include "core/threads/ThEvent.h"
 #include "loading/OpenInstrument.h"
+#include "net/AccessQuestions.h"
 #include "net/KnownNames.h"
 #include "remotecall/ConnInfo.h"
 #include "remotecall/Messages.h"
@@ -302,6 +303,32 @@ TEST_F(RemoteCall, PropertiesAreReadAndMethodsCalled)
     });
 }
 
+// Also in the moment after it was opened.
+TEST_F(RemoteCall, UnitsAreListedAsLongAsSomebodyHasThem)
+{
+    constexpr uint32_t kUnitsForClients = 8, kExportedUnits = 28;
+    const auto lists = [&](uint32_t property) {
+        Reply reply;
+        Ask<TCPServerParamPacket>(&reply, kTSAppAttrVectorSend, [&](TCPServerParamPacket& packet) {
+            for (const uint32_t word : {0u, 1u, uint32_t(kParamIsRead), property})
+                packet.PutLong(word);
+            PutTyped(packet, 0, GetStr1DTD(), nullptr);
+            packet.PutLong(0);
+        });
+        EXPECT_EQ(reply.header.err, kNoErr);
+        return std::string(*reply.body.Get(), *reply.body.Get() + reply.header.length).find("sum.kq") != std::string::npos;
+    };
+    AsClient([&] {
+        for (int32_t round = 0; round < 10; round++) {
+            const uint32_t unit = Open("/c/sum.kq", TDR());
+            EXPECT_TRUE(lists(kUnitsForClients)) << round;
+            EXPECT_TRUE(lists(kExportedUnits)) << round;
+            Send(TSMessageHeader{0, kTSReleaseRef, unit, 0});
+            while (lists(kExportedUnits)) {}
+        }
+    });
+}
+
 // What a client says about a value decides neither how it is laid out nor what is done with it.
 TEST_F(RemoteCall, ValuesHaveTheTypesOfTheirMembers)
 {
@@ -542,9 +569,10 @@ TEST_F(RemoteOpening, ByNameOpensNothingForWhoHasGoneMeanwhile)
         EXPECT_EQ(shutdown(m_socket, SHUT_RDWR), 0);
     });
     RunUntil([] { return !TSConnectionCount(); });
-    EXPECT_EQ(AsyncRef::M_refJar.Size(), 1);
     answers = true;
-    RunUntil([] { return !AsyncRef::M_refJar.Size(); });
+    bool isKnown = false;
+    AskWhetherHostMayConnect(INADDR_LOOPBACK, [&](bool) { isKnown = true; });
+    RunUntil([&] { return isKnown; });
     EXPECT_EQ(gKQRefJar.Size(), 0);
     gHostNames = real;
 }

@@ -20,8 +20,6 @@
 
 namespace {
 
-const PropMethOptions kLocal(PropMethOptions::kLocalCaller);
-
 // What a client sees of a property: its value as bytes, or why he doesn't get it.
 struct Seen {
     MgErr err = kNoErr;
@@ -61,8 +59,8 @@ protected:
         JQObjParamRec entry;
         InitObjParamRec(&entry, id, value, reads, classId);
         VectorOutcome outcome{.mayWait = false};
-        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, kLocal, &outcome)
-                                                       : KQRefAttrVector(ref, {&entry, 1}, kLocal, &outcome);
+        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(kLocalAppRef, {{&entry, 1}, kLocalCaller}, &outcome)
+                                                       : KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome);
         return err ? err : outcome.error;
     }
     static std::string Flat(const TDR& type, const void* data)
@@ -173,7 +171,7 @@ protected:
             JQObjParamRec parameters[3];
             parameters[1].data = &ref, parameters[2].data = &bytes;
             m_sequence->Note("send " + file);
-            isOpen = Does([&] { return JQAppRefDoMethod(kLocalAppRef, nullptr, 2038, 3, parameters, kLocal, nullptr, nullptr, nullptr); });
+            isOpen = Does([&] { return JQAppRefDoMethod(kLocalAppRef, {.method = 2038, .count = 3, .parameters = parameters, .caller = kLocalCaller}); });
             DSDisposeHandle(bytes);
         }
         if (!isOpen) {
@@ -251,7 +249,7 @@ protected:
         EXPECT_EQ(value.SetContents(number, GetiL()), kNoErr);
         JQObjParamRec parameters[3];
         parameters[reads ? 0 : 2].data = &place, parameters[1].data = &name;
-        const bool isDone = Does([&] { return KQRefDoMethod(ref, nullptr, reads ? 1052 : 1051, reads ? 2 : 3, parameters, kLocal, nullptr, nullptr, nullptr); });
+        const bool isDone = Does([&] { return KQRefDoMethod(ref, {.method = reads ? 1052 : 1051, .count = reads ? 2 : 3, .parameters = parameters, .caller = kLocalCaller}); });
         DSDisposeHandle(name);
         if (isDone && reads) {
             EXPECT_EQ(value.GetI32(number), kNoErr);
@@ -272,13 +270,13 @@ protected:
         uint8_t waits = 0;
         JQObjParamRec parameters[2];
         parameters[1].data = &waits;
-        if (!Does([&] { return KQRefDoMethod(opened.ref, nullptr, kRunMethod, 2, parameters, kLocal, nullptr, nullptr, nullptr); }))
+        if (!Does([&] { return KQRefDoMethod(opened.ref, {.method = kRunMethod, .count = 2, .parameters = parameters, .caller = kLocalCaller}); }))
             return;
         const bool isStopped = !Draw(4);
         if (isStopped) {
             constexpr int32_t kAbort = 1004;
             m_sequence->Note("stop it");
-            (void)CallDisturbed(*m_sequence, [&] { return KQRefDoMethod(opened.ref, nullptr, kAbort, 0, nullptr, kLocal, nullptr, nullptr, nullptr); });
+            (void)CallDisturbed(*m_sequence, [&] { return KQRefDoMethod(opened.ref, {.method = kAbort, .count = 0, .parameters = nullptr, .caller = kLocalCaller}); });
         }
         RunUntil([&] { return !IsActive(TargetKQ(opened.ref)); });
         const int32_t total = adds ? unit.left + unit.right : unit.total + 1;
@@ -319,8 +317,8 @@ protected:
         m_sequence->Note("call " + std::to_string(number));
         const int32_t count = int32_t(parameters.size());
         const auto call = [&] {
-            return opened ? KQRefDoMethod(opened->ref, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr)
-                          : JQAppRefDoMethod(kLocalAppRef, nullptr, int32_t(number), count, parameters.data(), kLocal, nullptr, nullptr, nullptr);
+            return opened ? KQRefDoMethod(opened->ref, {.method = int32_t(number), .count = count, .parameters = parameters.data(), .caller = kLocalCaller})
+                          : JQAppRefDoMethod(kLocalAppRef, {.method = int32_t(number), .count = count, .parameters = parameters.data(), .caller = kLocalCaller});
         };
         EXPECT_NE(CallDisturbed(*m_sequence, call).err, kInProgressErr) << number;
     }

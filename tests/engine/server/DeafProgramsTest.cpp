@@ -64,12 +64,12 @@ TEST_F(DeafPrograms, KeepWhoAbortsThemWaitingForAWhileOnly)
             ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << round;
             RunUntil([=] { return Get(unit, 0) > 0; });
             constexpr int32_t kAbort = 1004;
-            MethAsyncRef* async = nullptr;
+            MethodOutcome outcome;
             bool isAnswered = false;
-            const MgErr err = KQRefDoMethod(ref, nullptr, kAbort, 0, nullptr, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, &async, nullptr);
+            const MgErr err = KQRefDoMethod(ref, {.method = kAbort, .caller = kLocalCaller}, &outcome);
             if (err == kInProgressErr) {
-                async->uDat = &isAnswered;
-                async->cbak = [](MethAsyncRef* answer, void* isAnswered) {
+                outcome.async->uDat = &isAnswered;
+                outcome.async->cbak = [](MethAsyncRef* answer, void* isAnswered) {
                     EXPECT_EQ(answer->err, kNoErr);
                     *static_cast<bool*>(isAnswered) = true;
                 };
@@ -103,8 +103,7 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
             void* const places[] = {&app, &title, &selector, &flags, &stays};
             for (size_t i = 0; i < std::size(places); i++)
                 parameters[i].data = places[i];
-            ASSERT_EQ(JQAppRefDoMethod(kLocalAppRef, nullptr, kNewApplication, 5, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr,
-                                       nullptr, nullptr), kNoErr);
+            ASSERT_EQ(JQAppRefDoMethod(kLocalAppRef, {.method = kNewApplication, .count = 5, .parameters = parameters, .caller = kLocalCaller}), kNoErr);
             ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
             unit = TargetKQ(ref);
             closed = unit->GetContext();

@@ -15,6 +15,7 @@
 #include "server/refs/KQRef.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "support/PackedFile.h"
+#include "text/strings/StringUtils.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/flat/FlatWriter.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -35,7 +36,7 @@ protected:
     {
         RunningEngine::SetUp();
         m_unit = Load("sum.kq");
-        ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_outcome.errorText, nullptr), kNoErr);
     }
     void TearDown() override
     {
@@ -52,10 +53,18 @@ protected:
         std::vector<JQObjParamRec> parameters(places.size());
         for (size_t i = 0; i < places.size(); i++)
             parameters[i].data = places[i];
-        return KQRefDoMethod(m_ref, GetMyComputerJQContext(), method, int32_t(places.size()), parameters.data(),
-                             PropMethOptions(PropMethOptions::kLocalCaller), m_text, async, nullptr);
+        const MgErr err = KQRefDoMethod(m_ref, {.method = method, .count = int32_t(places.size()), .parameters = parameters.data(), .caller = kLocalCaller},
+                                        &m_outcome);
+        if (async)
+            *async = m_outcome.async;
+        return err;
     }
-    std::string Text() const { return {m_text + 1, m_text + 1 + m_text[0]}; }
+    MgErr CallApp(int32_t method, std::span<JQObjParamRec> parameters)
+    {
+        const JQMethCallRec call{.method = method, .count = int32_t(parameters.size()), .parameters = parameters.data(), .caller = kLocalCaller};
+        return JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), call, &m_outcome);
+    }
+    std::string Text() const { return StdStringFromPStr(m_outcome.errorText); }
 
     MgErr Set(const char* name, int32_t value)
     {
@@ -84,7 +93,7 @@ protected:
 
     Gexon* m_unit = nullptr;
     uint32_t m_ref = 0;
-    uint8_t m_text[256] = {};
+    MethodOutcome m_outcome;
 };
 
 TEST_F(MethodsRun, ValuesGoInAndComeOut)
@@ -120,7 +129,7 @@ TEST_F(MethodsRun, FlatNumbersAreNoVariants)
     ASSERT_EQ(WithText("left", [&](LStrHandle& text) { return Call(kReadFlat, {&data, &text, &type}); }), kNoErr);
     Gexon* const values = Load("values.kq");
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPtr(values, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(values, &ref, kKQRefTrusted, m_outcome.errorText, nullptr), kNoErr);
     std::swap(ref, m_ref);
     EXPECT_EQ(WithText("found", [&](LStrHandle& text) { return Call(kWriteFlat, {nullptr, &text, &type, &data}); }), kArgErr);
     EXPECT_EQ(Text(), "\"found\" type descriptor does not match");
@@ -136,7 +145,7 @@ TEST_F(MethodsRun, VariantsGoIntoWhatHoldsThem)
 {
     Gexon* const values = Load("values.kq");
     uint32_t ref = 0;
-    ASSERT_EQ(KQRefGetByPtr(values, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(values, &ref, kKQRefTrusted, m_outcome.errorText, nullptr), kNoErr);
     std::swap(ref, m_ref);
     JqVariant *none = nullptr, *found = nullptr;
     const auto read = [&](LStrHandle& text) { return Call(kRead, {&found, &text}); };
@@ -165,9 +174,9 @@ TEST_F(MethodsRun, AUnitThatRunsForAMonthEndsWithWhoWaitsForIt)
     Gexon* const endless = Load("endless.kq");
     uint32_t ref = 0;
     JQObjParamRec result;
-    MethAsyncRef* run = nullptr;
-    ASSERT_EQ(KQRefGetByPtr(endless, &ref, kKQRefTrusted, m_text, nullptr), kNoErr);
-    ASSERT_EQ(KQRefDoMethod(ref, GetMyComputerJQContext(), kRun, 1, &result, PropMethOptions(PropMethOptions::kLocalCaller), m_text, &run, nullptr), kInProgressErr);
+    ASSERT_EQ(KQRefGetByPtr(endless, &ref, kKQRefTrusted, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefDoMethod(ref, {.method = kRun, .count = 1, .parameters = &result, .caller = kLocalCaller}, &m_outcome), kInProgressErr);
+    MethAsyncRef* const run = m_outcome.async;
     AdvanceClock(kMonth);
     EXPECT_TRUE(IsActive(endless));
     const uint32_t request = run->GetCookie();
@@ -236,15 +245,13 @@ TEST_F(MethodsRun, ProjectsTellTheirVersion)
     uint32_t version = 0;
     JQObjParamRec parameters[3];
     parameters[0].data = &text, parameters[1].data = &path, parameters[2].data = &version;
-    const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
-    const PropMethOptions local(PropMethOptions::kLocalCaller);
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2158, 3, parameters, local, m_text, nullptr, nullptr), kNoErr);
+    EXPECT_EQ(CallApp(2158, parameters), kNoErr);
     EXPECT_EQ(version, 0x12008000u);
     EXPECT_EQ(TextOf(text), "12.0");
     DSDisposeHandle(text);
     file = PathRef("/c/none.jqproj", PathRef::kStringUnix);
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2388, 3, parameters, local, m_text, nullptr, nullptr), kNotFoundErr);
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2019, 0, nullptr, local, m_text, nullptr, nullptr), kNoErr) << "no host is there";
+    EXPECT_EQ(CallApp(2388, parameters), kNotFoundErr);
+    EXPECT_EQ(CallApp(2019, {}), kNoErr) << "no host is there";
 }
 
 // A few bytes declare a text that always has 256 MB.
@@ -260,8 +267,7 @@ TEST_F(MethodsRun, TypesOfClientsTakeNoMoreMemoryThanTheirDataNeed)
     JQObjParamRec parameters[6];
     for (size_t i = 0; i < std::size(places); i++)
         parameters[i].data = places[i];
-    EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, kConvertOldData, 6, parameters,
-                               PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kMemErr);
+    EXPECT_EQ(CallApp(kConvertOldData, parameters), kMemErr);
     DSDisposeHandle(type), DSDisposeHandle(data);
 }
 
@@ -319,12 +325,12 @@ protected:
     {
         m_unit->SetPurgeability(false);
         EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
-        ASSERT_EQ(KQRefGetByPtr(unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPtr(unit, &m_ref, kKQRefTrusted, m_outcome.errorText, nullptr), kNoErr);
     }
     void TearDown() override
     {
         EXPECT_EQ(KQRefRelease(m_ref), kNoErr);
-        ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_text, nullptr), kNoErr);
+        ASSERT_EQ(KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted, m_outcome.errorText, nullptr), kNoErr);
         m_unit->SetPurgeability(true);
         MethodsRun::TearDown();
     }
@@ -415,8 +421,7 @@ TEST_F(MethodsRun, FilesOfOldVersionsTellTheSameOfAUnitsPane)
         Path path = &file;
         JQObjParamRec parameters[3];
         parameters[1].data = &path, parameters[2].data = answer;
-        EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, method, 3, parameters,
-                                   PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kNoErr) << method << place << Text();
+        EXPECT_EQ(CallApp(method, parameters), kNoErr) << method << place << Text();
     };
     for (const int32_t method : {kOldSignature, kSignature}) {
         uint32_t old = 0, current = 1;
@@ -441,8 +446,7 @@ TEST_F(MethodsRun, FilesTellBothSignaturesOfAUnit)
     const JQGuidType own = GetKQSignature(m_unit, 0), none{};
     const auto bytes = [](const JQGuidType& signature) { return std::string(reinterpret_cast<const char*>(&signature), sizeof signature); };
     for (const auto& [method, expected] : {std::pair(2183, none), {2184, own}}) {
-        EXPECT_EQ(JQAppRefDoMethod(GetMyComputerJQContext()->GetImportedHandle(), nullptr, method, 2, parameters,
-                                   PropMethOptions(PropMethOptions::kLocalCaller), m_text, nullptr, nullptr), kNoErr) << Text();
+        EXPECT_EQ(CallApp(method, parameters), kNoErr) << Text();
         EXPECT_EQ(TextOf(text), bytes(expected)) << method;
     }
     DSDisposeHandle(text);

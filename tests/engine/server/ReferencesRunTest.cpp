@@ -460,7 +460,7 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
         JQObjParamRec entry;
         VectorOutcome outcome;
         InitObjParamRec(&entry, 500, &name, true, 2);
-        EXPECT_EQ(KQRefAttrVector(ref, {&entry, 1}, PropMethOptions(PropMethOptions::kLocalCaller), &outcome), kNoErr);
+        EXPECT_EQ(KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
         EXPECT_EQ(outcome.error, kNoErr);
         EXPECT_EQ(StdStringFromLStr(name, true), "sum.kq") << options;
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
@@ -479,7 +479,7 @@ TEST_F(ReferencesRun, FilesSayWhatTheirUnitsAreCalled)
     for (const auto& [method, result] : {std::pair(2376, static_cast<void*>(&name)), {2182, &revision}}) {
         JQObjParamRec parameters[2];
         parameters[0].data = result, parameters[1].data = &given;
-        EXPECT_EQ(JQAppRefDoMethod(app, nullptr, method, 2, parameters, PropMethOptions(PropMethOptions::kLocalCaller), nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(JQAppRefDoMethod(app, {.method = method, .count = 2, .parameters = parameters, .caller = kLocalCaller}), kNoErr);
     }
     EXPECT_EQ(StdStringFromLStr(name, true), "Pump.jqclass:flow.kq");
     EXPECT_EQ(revision, 0u);
@@ -507,8 +507,9 @@ TEST_F(ReferencesRun, FailuresAreExplained)
     JQObjParamRec parameters[3];
     parameters[0].data = &checksum;
     parameters[1].data = &path;
-    EXPECT_EQ(JQAppRefDoMethod(app, nullptr, 2143, 3, parameters, PropMethOptions(PropMethOptions::kLocalCaller), text, nullptr, nullptr), 1125);
-    EXPECT_EQ(StdStringFromPStr(text), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
+    MethodOutcome outcome;
+    EXPECT_EQ(JQAppRefDoMethod(app, {.method = 2143, .count = 3, .parameters = parameters, .caller = kLocalCaller}, &outcome), 1125);
+    EXPECT_EQ(StdStringFromPStr(outcome.errorText), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
 }
 
 // Program code calls through references, and releases them, on threads of its own.

@@ -11,8 +11,6 @@
 
 namespace {
 
-const PropMethOptions kAsLocalCaller(PropMethOptions::kLocalCaller);
-
 class TextValue {
 public:
     explicit TextValue(std::string_view text = "") { ValueCell(&m_text).PutText(text); }
@@ -54,19 +52,19 @@ protected:
     static MgErr AskApp(int32_t method, const std::vector<void*>& places)
     {
         std::vector<JQObjParamRec> entries = Entries(places);
-        return JQAppRefDoMethod(kLocalAppRef, nullptr, method, int32_t(entries.size()), entries.data(), kAsLocalCaller, nullptr, nullptr, nullptr);
+        return JQAppRefDoMethod(kLocalAppRef, {.method = method, .count = int32_t(entries.size()), .parameters = entries.data(), .caller = kLocalCaller});
     }
     static MgErr AskUnit(uint32_t ref, int32_t method, const std::vector<void*>& places)
     {
         std::vector<JQObjParamRec> entries = Entries(places);
-        return KQRefDoMethod(ref, nullptr, method, int32_t(entries.size()), entries.data(), kAsLocalCaller, nullptr, nullptr, nullptr);
+        return KQRefDoMethod(ref, {.method = method, .count = int32_t(entries.size()), .parameters = entries.data(), .caller = kLocalCaller});
     }
     static MgErr Property(uint32_t ref, uint32_t id, void* value, bool reads)
     {
         JQObjParamRec entry;
         InitObjParamRec(&entry, id, value, reads, kClassUnit);
         VectorOutcome outcome;
-        const MgErr err = KQRefAttrVector(ref, {&entry, 1}, kAsLocalCaller, &outcome);
+        const MgErr err = KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome);
         return err ? err : outcome.error;
     }
     static uint32_t Open(const char* file, uint32_t options = 0, MgErr expected = kNoErr)

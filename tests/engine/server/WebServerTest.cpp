@@ -47,7 +47,7 @@ protected:
         JQObjParamRec entry;
         InitObjParamRec(&entry, property, value, reads, kClassApplication);
         VectorOutcome outcome;
-        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {&entry, 1}, {}, &outcome);
+        const MgErr err = JQAppRefAttrVector(kLocalAppRef, {{&entry, 1}, {.mayBeHost = true}}, &outcome);
         if (err == kInProgressErr && told) {
             outcome.async->uDat = told;
             outcome.async->cbak = [](PropAsyncRefBase* ref, void* waiting) { *static_cast<Told*>(waiting) = {ref->ierr, ref->erri}; };

@@ -87,7 +87,7 @@ protected:
     {
         VectorOutcome outcome;
         InitObjParamRec(entry, property, value, true, classId);
-        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(ref, {entry, 1}, {}, &outcome) : KQRefAttrVector(ref, {entry, 1}, {}, &outcome);
+        const MgErr err = classId == kClassApplication ? JQAppRefAttrVector(ref, {{entry, 1}}, &outcome) : KQRefAttrVector(ref, {{entry, 1}}, &outcome);
         *async = outcome.async;
         return err;
     }

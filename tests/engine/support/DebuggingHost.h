@@ -1,23 +1,30 @@
-// A development host that debugs units: it keeps a picture of each, as the engine tells it.
+// A development host that runs and debugs units: it keeps a picture of each, as the engine tells it.
 #pragma once
 #include "context/ContextApi.h"
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerState.h"
 #include "exec/interfaces/IDebuggee.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
+#include "exec/panel/DisplayPacket.h"
 #include "host/TalkingHost.h"
 #include "host/TestHost.h"
 #include "host/connection/RTProtocol.h"
 #include "panels/units/UnitState.h"
+#include "support/TimeLimit.h"
 #include "support/Written.h"
 #include "text/streams/BinDataReader.h"
 #include <cstring>
+#include <map>
 #include <memory>
 
 using namespace fq::jq::remoteobject;
 
-// What the host sees of a unit's debugger, and how it changes it.
+// What the host sees of a unit, and how it changes it.
 struct Picture {
-    Picture(uint32_t engineRef, uint32_t channelOfUnit) : ref(engineRef), channel(channelOfUnit), state(nullptr, 1, false) {}
+    Picture(uint32_t engineRef, uint32_t channelOfUnit, uint32_t executionOfUnit = 0, uint32_t numberOfUnit = 0)
+        : ref(engineRef), channel(channelOfUnit), execution(executionOfUnit), unit(numberOfUnit), state(nullptr, 1, false)
+    {
+    }
 
     // The node where the first held clump stands; 0: none is held.
     int32_t HeldAt() const
@@ -26,8 +33,25 @@ struct Picture {
         return first ? first->codeNode : 0;
     }
 
-    const uint32_t ref, channel;  // the engine's numbers of the debugger and of the unit
+    void Take(const RMethod& change)  // of the unit's execution
+    {
+        const auto* const method = dynamic_cast<const RemoteKQMethod*>(&change);
+        if (!method)
+            return;
+        const int32_t first = method->Arguments()[0];
+        if (method->ID() == kSetKQExecStatePrivate)
+            execState = uint32_t(first);
+        else if (method->ID() == kUpdateDCOFromOpData)
+            values[first] = method->Data();
+        else if (method->ID() == kUpdateDCOFromExecData && method->Data().size() >= DisplayPacket::kHeaderSize)
+            values[first] = method->Data().substr(DisplayPacket::kHeaderSize);
+    }
+
+    // The engine's numbers of the debugger, of the unit's channel, of its execution, and the one by which held clumps name it as a caller.
+    const uint32_t ref, channel, execution, unit;
     DebuggerState state;
+    uint32_t execState = kKQIdle;
+    std::map<int32_t, std::string> values;  // flat, by the elements of its panel
 };
 
 // Who debugs units from elsewhere, whatever he is connected by.
@@ -71,7 +95,7 @@ public:
 protected:
     virtual void SendChange(const std::string& record) = 0;
 
-    Picture& Add(uint32_t engineRef, uint32_t channel) { return *m_pictures.emplace_back(std::make_unique<Picture>(engineRef, channel)); }
+    template <class... Numbers> Picture& Add(Numbers... numbers) { return *m_pictures.emplace_back(std::make_unique<Picture>(numbers...)); }
     void TakeTransaction(BinDataReader& reader)
     {
         CountedPtr<RTransaction> transaction;
@@ -79,6 +103,9 @@ protected:
         for (const auto& picture : m_pictures)
             if (picture->ref == transaction->ServerRef())
                 picture->state.CommitLocal(*transaction);
+            else if (picture->execution == transaction->ServerRef())
+                for (const CountedPtr<RMethod>& method : transaction->Methods())
+                    picture->Take(*method.Get());
     }
     void TakeMethod(BinDataReader& reader)  // what somebody else has changed
     {
@@ -88,6 +115,8 @@ protected:
         for (const auto& picture : m_pictures)
             if (picture->ref == ref)
                 picture->state.CommitLocal(dynamic_cast<const AsyncMethod&>(*method.Get()));
+            else if (picture->execution == ref)
+                picture->Take(*method.Get());
     }
 
 private:
@@ -105,10 +134,12 @@ public:
         const RTCommandHeader answer = Await(kOpAttachAck);
         EXPECT_EQ(answer.error, kNoErr) << unit;
         HostUnitState unitState{};
-        EXPECT_GT(this->tail.size(), sizeof unitState);
+        EXPECT_GE(this->tail.size(), sizeof unitState);
         std::memcpy(&unitState, this->tail.data(), std::min(this->tail.size(), sizeof unitState));
-        Picture& picture = Add(unitState.debuggerRef, answer.targetChannel);
-        Read(sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
+        Picture& picture = Add(unitState.debuggerRef, answer.targetChannel, unitState.executionRef, unitState.unitRef);
+        picture.execState = unitState.execState;
+        if (this->tail.size() > sizeof unitState)  // a probe has no debugger
+            Read(sizeof unitState, [&](BinDataReader& reader) { EXPECT_EQ(picture.state.Sync(reader, false, nullptr), kNoErr); });
         return picture;
     }
     void Update() override
@@ -131,6 +162,42 @@ public:
         while (!picture.HeldAt())
             Take(this->Hear());
     }
+
+    // -- Runs. The panel is to be open: from then on its values are told.
+    void OpenPanel(const Picture& picture, bool opens = true)
+    {
+        Order(picture, kSetDSFPHeapStatusPrivate, {opens, 0, 0});
+        Order(picture, kSetDSWindowStatusPrivate, {opens});
+    }
+    void SetValue(const Picture& picture, int32_t element, int32_t number)
+    {
+        Order(picture, kUpdateDCOFromOpData, {uint32_t(element)}, Counted(Bytes(&number, sizeof number)));
+    }
+    void Run(Picture& picture)
+    {
+        Update();  // what was told of the run before is known then
+        picture.execState = kKQActive;
+        Order(picture, kGoPrivate, {});
+    }
+    void AwaitEnd(const Picture& picture)
+    {
+        for (LongWait wait; picture.execState != kKQIdle && wait.GoesOn();)
+            Update();
+        EXPECT_EQ(picture.execState, uint32_t(kKQIdle));
+    }
+    int32_t ValueOf(Picture& picture, int32_t element)
+    {
+        constexpr uint32_t kAlsoIfKnown = 1;
+        picture.values.erase(element);
+        Order(picture, kOpValueUpdatePrivate, {uint32_t(element), kAlsoIfKnown});
+        for (LongWait wait; !picture.values.contains(element) && wait.GoesOn();)
+            Update();
+        int32_t number = 0;
+        EXPECT_EQ(picture.values[element].size(), sizeof number);
+        std::memcpy(&number, picture.values[element].data(), std::min(picture.values[element].size(), sizeof number));
+        return number;
+    }
+
     RTCommandHeader Await(int32_t opCode)
     {
         for (;;)
@@ -148,6 +215,11 @@ public:
     }
 
 private:
+    void Order(const Picture& picture, RemoteKQMethodID method, std::initializer_list<uint32_t> words, const std::string& data = "")
+    {
+        const uint32_t head[] = {picture.execution, method, 0};
+        this->Tell(kOpRAsyncMethod, Bytes(head, sizeof head) + Bytes(words.begin(), words.size() * sizeof(uint32_t)) + data);
+    }
     void SendChange(const std::string& record) override { this->Tell(kOpRAsyncMethod, record); }
     void Take(const RTCommandHeader& header)
     {

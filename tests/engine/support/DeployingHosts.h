@@ -1,11 +1,11 @@
 // Development hosts that deploy programs, of units alone or with libraries, and send settings and files.
 #pragma once
+#include "engine/support/DebuggingHost.h"
 #include "engine/support/ScriptedEngine.h"
 #include "context/ContextIterators.h"
 #include "core/memory/AllocTracker.h"
 #include "core/memory/AutoDeletor.h"
 #include "files/paths/PathFlatten.h"
-#include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
 #include "linker/graph/KindNames.h"
 #include "support/PackedFile.h"
@@ -27,8 +27,8 @@ protected:
 
     // -- The host, on his thread
 
-    struct Host : TalkingHost {
-        using TalkingHost::TalkingHost;
+    struct Host : DebuggingHost<TalkingHost> {
+        using DebuggingHost<TalkingHost>::DebuggingHost;
         std::map<std::string, uint32_t> channels;  // the engine's
     };
     static std::string Flat(std::initializer_list<uint32_t> words) { return Bytes(words.begin(), words.size() * sizeof(uint32_t)); }
@@ -82,7 +82,9 @@ protected:
     std::string ImageOf(const std::string& unit) const
     {
         const std::string file = unit.substr(unit.find(':') + 1);
-        return UnitImage(m_sendsWholeNames ? unit : file, FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : file), "",
+        const auto other = m_otherFiles.find(unit);
+        const std::string content = other != m_otherFiles.end() ? other->second : FileOf(unit == kChanging && m_wanted == 4 ? "quadruples.kq" : file);
+        return UnitImage(m_sendsWholeNames ? unit : file, content, "",
                          HostsFolder().empty() ? "" : FlatPath(HostsPathOf(file)));
     }
     std::string LibraryImage(const std::string& library) const
@@ -101,6 +103,7 @@ protected:
     // False: he vanishes as soon as he is asked for the unit of that number.
     bool Download(Host& host, const std::vector<std::string>& units, int32_t vanishes = -1)
     {
+        m_errors.clear();
         host.Tell(kOpBeginDeployment, "");
         host.Tell(kOpDownloadManifest, ManifestOf(units));
         const uint32_t manifest = host.Sequence();
@@ -113,8 +116,10 @@ protected:
             }
             if (header.opCode == kOpDownLoadAck || header.opCode == kOpDownLoadJQLibAck) {
                 for (const std::string& unit : units)
-                    if (HostChannel(unit) == header.hostChannel)
+                    if (HostChannel(unit) == header.hostChannel) {
                         host.channels[unit] = header.targetChannel;
+                        m_errors[unit] = header.error;
+                    }
             }
             if (header.opCode != kOpRequestLinkObjImage)
                 continue;
@@ -203,7 +208,9 @@ protected:
 
     std::set<std::string> m_units;
     int32_t m_factor = 2, m_wanted = 2;  // of the unit that changes: as it is there, and as the host has it
+    std::map<std::string, std::string> m_otherFiles;  // that he sends by mistake, by the units' names
     MgErr m_error = kNoErr;  // of the last deployment
+    std::map<std::string, MgErr> m_errors;  // of each that he has sent then
     bool m_sendsWholeNames = true;  // with the images of units
     bool m_hasVanished = false;     // or was let go
 };

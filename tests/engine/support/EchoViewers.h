@@ -262,7 +262,7 @@ private:
 
 class Host {
 public:
-    Host(const Gexon* unit, TestHost::RunUntil runUntil) : m_peer(unit, std::move(runUntil)), m_ref(unit->m_execution.ServerRef()) {}
+    Host(const std::string& unit, TestHost::RunUntil runUntil) : m_peer(unit, std::move(runUntil)) {}
     // While the panel is closed he keeps what its charts have drawn, and hears the rest when it opens again.
     void Open(bool opens)
     {
@@ -296,10 +296,9 @@ private:
         else if (message.header.opCode == kOpScheduleUpdateDCODisplay)
             shown.Take(message.header.args[0], message.tail, message.header.args[1], message.header.args[2]);
         else if (message.header.opCode == kOpRAsyncMethod)
-            shown.TakeMethod(m_ref, message.tail);
+            shown.TakeMethod(m_peer.Execution(), message.tail);
     }
     PanelHost m_peer;
-    const uint32_t m_ref;
 };
 
 // Another development host, who comes by the port for applications.

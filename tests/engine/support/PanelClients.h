@@ -146,7 +146,6 @@ private:
     }
     void Send(PanelClient& client, uint32_t ref, const std::vector<int32_t>& leftOut, const std::string& image)
     {
-        constexpr uint32_t kLast = 0xFEDCBA98;
         std::string bytes;
         for (int32_t messages = 0; messages < kMessages; messages++) {
             FPHeader header{m_random() % 5 ? ref : uint32_t(m_random() % 3), uint32_t(m_random()), int32_t(m_random() % 130), 0, kNoErr, {}, 0};
@@ -158,11 +157,8 @@ private:
             header.length = uint32_t(data.size());
             bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header) + data;
         }
-        const FPHeader last{0, kLast, kFPPing, 0, 0, {}, 0};
-        bytes += std::string(reinterpret_cast<const char*>(&last), sizeof last);
         (void)client.Send(bytes.data(), int32_t(bytes.size()));
-        const FPServerConnectionPtr connection = AllFPConnections().back();
-        RunUntil([&] { return !connection->Socket() || connection->Header().sequence == kLast; });
+        client.Leave();
     }
 
     std::minstd_rand m_random{RandomSeed()};

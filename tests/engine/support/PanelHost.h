@@ -6,7 +6,7 @@
 #include "host/TalkingHost.h"
 #include "host/TestHost.h"
 #include "host/connection/RTProtocol.h"
-#include "units/Gexon.h"
+#include "panels/units/UnitState.h"
 #include <cstring>
 #include <deque>
 #include <map>
@@ -36,21 +36,31 @@ struct Shown {
 
 class PanelHost : public TestHost {
 public:
-    PanelHost(const Gexon* unit, RunUntil runUntil)
-        : PanelHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), unit->m_identity.GetDelimitedName(), unit->m_execution.ServerRef(), std::move(runUntil))
-    {
-    }
-    // Of any engine, whose number of the unit's execution is known.
-    PanelHost(uint16_t port, const std::string& unit, uint32_t ref, RunUntil runUntil) : TestHost(port, std::move(runUntil)), m_ref(ref)
+    PanelHost(const std::string& unit, RunUntil runUntil) : PanelHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), unit, std::move(runUntil)) {}
+    PanelHost(const Gexon* loaded, RunUntil runUntil) : PanelHost(loaded->m_identity.GetDelimitedName(), std::move(runUntil)) {}  // by its name
+    PanelHost(uint16_t port, const std::string& unit, RunUntil runUntil) : TestHost(port, std::move(runUntil))  // of any engine
     {
         EXPECT_EQ(Establish(), 0u);
-        Attach(unit);
+        m_ref = Attach(unit).executionRef;
     }
-    void Attach(const std::string& unit, uint32_t hostChannel = 0)
+    HostUnitState Attach(const std::string& unit, uint32_t hostChannel = 0)
     {
         SendCommand(kOpAttach, Counted(Counted(unit)), 0, {}, hostChannel);
-        EXPECT_EQ(Await(kOpAttachAck).header.error, kNoErr) << unit;
+        const Message answer = Await(kOpAttachAck);
+        EXPECT_EQ(answer.header.error, kNoErr) << unit;
+        HostUnitState state{};
+        std::memcpy(&state, answer.tail.data(), std::min(answer.tail.size(), sizeof state));
+        m_channel = m_channel ? m_channel : answer.header.targetChannel;
+        return state;
     }
+    // From now on, whoever else wants to operate the panel.
+    void TakeControl()
+    {
+        SendCommand(kOpControlKQ, "", m_channel, {1});
+        SendCommand(kOpPing);
+        (void)Await(kOpPingAck);
+    }
+    uint32_t Execution() const { return m_ref; }  // the engine's number, by which it tells of values
     // The engine has heard of both: between them it tells of values, but not of charts that are emptied.
     void OpenPanel(bool open = true)
     {
@@ -147,6 +157,6 @@ private:
         words.insert(words.end(), method.begin(), method.end());
         SendCommand(kOpRAsyncMethod, Bytes(words.data(), words.size() * 4));
     }
-    const uint32_t m_ref;
+    uint32_t m_ref = 0, m_channel = 0;  // the engine's numbers of the unit that he attached to first
     std::deque<Message> m_kept;  // came while something else was awaited
 };

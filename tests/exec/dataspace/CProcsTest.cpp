@@ -9,7 +9,6 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDSubArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
-#include "types/kinds/texts/TDString.h"
 
 namespace {
 
@@ -70,76 +69,6 @@ TEST(KQInitProc, MakesNoCallRecordForAnotherConnectorPane)
     TestKQ unit({{GetiL(), 3}});
     unit.terminalsOfPane = 2;
     EXPECT_EQ(unit.MakeReady()->paramTable, nullptr);
-}
-
-TEST(KQInitProc, RefusesTablesOutsideTheDataSpace)
-{
-    struct { const char* name; int32_t DSInit::*word; int32_t value; } const cases[] = {
-        {"no such entry", &DSInit::fpElementTablePlace, 99},
-        {"the header", &DSInit::clumpsPlace, 0},
-        {"too many elements", &DSInit::fpElementCount, 1000},
-        {"sizes that wrap", &DSInit::clumpCount, 0x10000000},
-        {"negative count", &DSInit::clumpCount, -1},
-        {"long list", &DSInit::countC, 100000},
-        {"negative list", &DSInit::countB, -2},
-        {"list beside another", &DSInit::copyOutCountD, 5},
-        {"no room for parameters", &DSInit::paramTablePlace, TestKQ::kClumps + 2},
-        {"a call record over the elements", &DSInit::paramTablePlace, TestKQ::kElements},
-        {"clumps over the elements", &DSInit::clumpsPlace, TestKQ::kElements},
-    };
-    for (const auto& c : cases) {
-        DebugLines reports;
-        TestKQ unit({{GetiL(), 3}});
-        DSInitBlock(unit.MakeDataSpace())->*c.word = c.value;
-        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr) << c.name;
-        EXPECT_TRUE(unit.isCompileBad) << c.name;
-        EXPECT_FALSE(unit.Header()->initialized) << c.name;
-    }
-}
-
-TEST(KQInitProc, RefusesElementsWhoseValuesLieOutside)
-{
-    for (int32_t FPDCOInfoTableEntry::*offset : {&FPDCOInfoTableEntry::statusOffset, &FPDCOInfoTableEntry::transferOffset,
-                                                 &FPDCOInfoTableEntry::opDataOffset, &FPDCOInfoTableEntry::valueSlot}) {
-        TestKQ unit({{GetiL(), 3}});
-        unit.MakeDataSpace();
-        static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 0x100000;
-        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr);
-        EXPECT_TRUE(unit.isCompileBad);
-    }
-}
-
-TEST(KQInitProc, RefusesElementsThatTakeTheirValuesForOthers)
-{
-    const struct { const char* name; TestTerminal terminal; int32_t FPDCOInfoTableEntry::*word; } cases[] = {
-        {"a text copied as a number", {GetStringTD(), 3}, nullptr},
-        {"a number copied as a text", {GetiL(), 7}, nullptr},
-        {"a number copied as an array", {GetiL(), 9}, nullptr},
-        {"more bytes than it has", {GetiL(), 4}, nullptr},
-        {"a number as texts", {GetiL(), 14}, nullptr},
-        {"a view on a number", {GetiL(), 3}, &FPDCOInfoTableEntry::arrayView},
-    };
-    for (const auto& c : cases) {
-        TestKQ unit({c.terminal});
-        unit.MakeDataSpace();
-        if (c.word)
-            static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*c.word = unit.dataSpace->Header()->typeMap->GetDSOffset(TestKQ::kSlots);
-        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr) << c.name;
-        EXPECT_TRUE(unit.isCompileBad) << c.name;
-    }
-}
-
-TEST(KQInitProc, RefusesElementsWhoseRoutinesLieOutsideTheCode)
-{
-    for (int32_t FPDCOInfoTableEntry::*offset :
-         {&FPDCOInfoTableEntry::toOperateHook, &FPDCOInfoTableEntry::fromOperateHook, &FPDCOInfoTableEntry::customCopyOffset}) {
-        TestKQ unit({{GetiL(), kCustomCopyProc}});
-        unit.code = NewCodeBlock(64);
-        unit.MakeDataSpace();
-        static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 64;
-        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr);
-        EXPECT_TRUE(unit.isCompileBad);
-    }
 }
 
 TEST(KQInitProc, StartsOverAfterRunningOutOfMemory)

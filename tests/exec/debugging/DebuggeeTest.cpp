@@ -1,6 +1,7 @@
 #include "exec/ClumpCode.h"
 #include "exec/calls/SubrCalls.h"
 #include "exec/calls/Turns.h"
+#include "exec/dataspace/TableCheck.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/running/UnitRun.h"
 #include "exec/systems/ExecQ.h"
@@ -100,7 +101,7 @@ TEST(Debuggee, FindsTheTablesOfTheInitialisationBlock)
     EXPECT_EQ(header->debugTable->entries[3][5], kNodeBreak);
 }
 
-TEST(Debuggee, RefusesTablesOutsideTheDataSpace)
+TEST(Debuggee, HasItsTablesCheckedWithTheOthers)
 {
     struct { const char* name; void (*damage)(DebuggedKQ&); } const cases[] = {
         {"many nodes", [](DebuggedKQ& unit) { unit.Init().debugNodeCount = 0x20000000; }},
@@ -116,10 +117,9 @@ TEST(Debuggee, RefusesTablesOutsideTheDataSpace)
     for (const auto& c : cases) {
         DebugLines reports;
         DebuggedKQ unit;
+        EXPECT_EQ(FindMisfit(unit.dataSpace), "") << c.name;
         c.damage(unit);
-        EXPECT_EQ(NormalKQInitProc(unit.Header()), kMemErr) << c.name;
-        EXPECT_TRUE(unit.isCompileBad) << c.name;
-        EXPECT_EQ(unit.Header()->debugTable, nullptr) << c.name;
+        EXPECT_NE(FindMisfit(unit.dataSpace), "") << c.name;
     }
 }
 

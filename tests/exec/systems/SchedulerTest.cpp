@@ -148,6 +148,22 @@ TEST_F(Scheduler, AClumpStartsWithItsLastInput)
     EXPECT_EQ(lines.Take(), (std::vector{DebugLine{kDWarn, "zero shortCount!! in CondSchedClmp()"}}));
 }
 
+// As after a change of the unit's tables that nobody can see: the code has its clumps elsewhere.
+TEST_F(Scheduler, TakesAClumpThatNobodyHasPrepared)
+{
+    DebugLines lines;
+    PrEQ system;
+    EContext runner;
+    runner.system = &system;
+    ClumpSpace<Data, 2> space;
+    space.header.entry.system = &system;
+    space.clumps[0].runner = &runner;
+    QElement stranger{};
+    EXPECT_EQ(CondSchedClmp(&stranger, -1, 1, 0, &space.clumps[0]), kClumpNotMine);
+    EXPECT_EQ(DeqUnprotected(&system.queue), &stranger);
+    EXPECT_EQ(stranger.dataSpace, &space.header);
+}
+
 // The ticker's work is done here, and faster.
 TEST_F(Scheduler, EndlessClumpsTakeTurns)
 {

@@ -336,6 +336,8 @@ TEST_F(Packets, ShowTheSessionOfAStatechart)
 TEST_F(Packets, CarryTheErrorsOfThisTarget)
 {
     ConnectAndAttach();
+    Make(kOpGetEJQErrorsAck, false);  // what other tests have brought
+    (void)Sent();
     ASSERT_EQ(EJQLog(2, 17, "wrong"), kNoErr);
     Make(kOpKQStateInfo);
     EXPECT_EQ(Sent().tail[31], 1);

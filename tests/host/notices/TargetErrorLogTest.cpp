@@ -39,6 +39,8 @@ using Texts = std::vector<std::string>;
 
 TEST(TargetErrorLog, SendsEachHostEachEntryOnce)
 {
+    (void)Fetch();  // what other tests have brought
+    uint32_t ofAnother = gFetched;
     EXPECT_EQ(HasTargetErrors(gFetched), 0);
     EJQLog(1, 12, "one");
     EJQLog(-1, -13, "");
@@ -47,7 +49,6 @@ TEST(TargetErrorLog, SendsEachHostEachEntryOnce)
     const Fetched first = Fetch();
     EXPECT_EQ(first.entries, (Texts{"1 12 one", "3 -13 ", "3 14 three"}));
     EXPECT_EQ(first.length, 4 + 3 * 44 + 8u);
-    uint32_t ofAnother = 0;
     EXPECT_EQ(Fetch(&ofAnother).entries, first.entries);
     EXPECT_EQ(HasTargetErrors(gFetched), 0);
     EJQLogUnloadingLib(reinterpret_cast<void*>(0xAB));

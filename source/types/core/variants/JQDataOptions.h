@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+class IRefnumExchange;
 class JQContext;
 class QualifiedName;
 class TMTypeList;
@@ -50,6 +51,7 @@ struct JQDataOptions {
     bool suppressIndices = false;   // descriptors travel in full whatever else is set
     bool currentFormat = false;     // the version knows type indices
     IDataLossNotifier* lossNotifier = nullptr;
+    IRefnumExchange* refnums = nullptr;  // with the other side; null: there is none
     std::list<int32_t> collectedIndices;
 };
 

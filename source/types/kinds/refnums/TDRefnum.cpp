@@ -4,6 +4,7 @@
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/saved/TDDataWriter.h"
+#include "types/core/variants/RefnumExchange.h"
 #include "types/kinds/numbers/PlainWord.h"
 #include "types/kinds/refnums/RefnumServices.h"
 #include "types/kinds/texts/TDStringBase.h"
@@ -189,11 +190,19 @@ int32_t TDRefnumImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
 void TDRefnumImp::ReadDatum(JQDataReader* reader, void* datum) const
 {
     const uint32_t refnum = reader->ReadU32();
-    if (datum)
-        *static_cast<uint32_t*>(datum) = reader->GetVersion() <= kLastVersionWithOtherRefnums ? 0 : refnum;
+    if (!datum)
+        return;
+    IRefnumExchange* const others = reader->GetDataOptions()->refnums;
+    const bool leadsNowhere = !refnum || reader->GetError() || reader->GetVersion() <= kLastVersionWithOtherRefnums;
+    *static_cast<uint32_t*>(datum) = leadsNowhere ? 0 : others ? others->Received(TDR(this), refnum) : refnum;
 }
 
-void TDRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const { writer->WriteU32(datum ? *static_cast<const uint32_t*>(datum) : 0); }
+void TDRefnumImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+{
+    const uint32_t refnum = datum ? *static_cast<const uint32_t*>(datum) : 0;
+    IRefnumExchange* const others = writer->GetDataOptions()->refnums;
+    writer->WriteU32(refnum && others ? others->Sent(TDR(this), refnum) : refnum);
+}
 
 MgErr TDRefnumImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {

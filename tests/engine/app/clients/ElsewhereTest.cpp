@@ -59,6 +59,25 @@ TEST_F(Elsewhere, UnitsAreCalledByAModule)
     RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
+// Its caller needn't know how values are marked that he doesn't pass.
+TEST_F(Elsewhere, UnitsAreCalledWithAllValuesByWhoMarksNone)
+{
+    LoadModule("outsider.out");
+    const auto sum = Find<MgErr(uint32_t, const int32_t*, const int32_t*, int32_t*, char*)>("SumByAddresses");
+    AsHost([&] {
+        const int32_t left = 30, right = 4;
+        for (const uint32_t port : {0u, m_port}) {
+            int32_t total = 0;
+            EXPECT_EQ(sum(port, &left, &right, &total, m_text), kNoErr) << m_text << Lines();
+            EXPECT_EQ(total, left + right) << port;
+        }
+        int32_t total = 0;
+        EXPECT_EQ(sum(0, &left, nullptr, &total, m_text), kNoErr) << m_text;
+        EXPECT_EQ(total, left + 2) << "the unit's own value";
+    });
+    RunUntil([] { return gKQRefJar.Size() == 0; });
+}
+
 TEST_F(Elsewhere, WhatCantBeReachedHasNoReference)
 {
     ASSERT_EQ(TSSetServerStatus(GetMyComputerJQContext(), false), kNoErr);

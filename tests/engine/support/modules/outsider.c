@@ -52,6 +52,31 @@ int SumByTable(unsigned port, const int* numbers, int* sums, int count, char* na
     return err;
 }
 
+/* The same by what the table of functions says: values go by their addresses, and nothing else is touched. What isn't written keeps the
+   value that the unit itself has, if it is here. */
+int SumByAddresses(unsigned port, const int* left, const int* right, int* sum, char* text)
+{
+    unsigned app = 0, unit = 0;
+    struct Param* params = 0;
+    const void* pane = 0;
+    int err = ((OpenAppRef)Function(4))(port ? "127.0.0.1" : 0, port, 10000, &app, text);
+    if (!err)
+        err = ((OpenKQRef)Function(5))(app, "/c/sum.kq", 0, 0, &unit, &params, &pane, text);
+    if (!err) {
+        if (left)
+            *(int*)params[0].value = *left;
+        if (right)
+            *(int*)params[1].value = *right;
+        err = ((JQCallEx)Function(9))(unit, 0, 0, text);
+        *sum = *(int*)params[2].value;
+    }
+    if (unit)
+        ((CloseRef)Function(11))(&unit);
+    if (app)
+        ((CloseRef)Function(10))(&app);
+    return err;
+}
+
 static void Add(void* to, void* number, void* c, void* d) { *(int*)to += *(int*)number; }
 int AddOnMainThread(int* to, int number) { return ((RunFunction)Function(72))(0, Add, to, &number, 0, 0); }
 

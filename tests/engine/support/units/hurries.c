@@ -1,12 +1,19 @@
 #include "hurries.h"
 
-static ResumePoint End(struct QElement* element) { return RunIsDone(); }
+static ResumePoint Turn(struct QElement* element)
+{
+    Set_turns(count);
+    if (count == 100 || IsStopped())
+        return RunIsDone();
+    count++;
+    SetOccurrence(signal);
+    return WaitFor(ear, -1, Turn);
+}
 
 ResumePoint Main(struct QElement* element)
 {
-    const unsigned signal = NewOccurrence(), waiter = NewWaiter(signal);
-    SetOccurrence(signal);
-    ResumePoint next = WaitFor(waiter, -1, End);
-    Set_alone(next != 0);
-    return next;
+    count = 0;
+    signal = NewOccurrence();
+    ear = NewWaiter(signal);
+    return Turn(element);
 }

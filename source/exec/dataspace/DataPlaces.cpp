@@ -1,0 +1,62 @@
+#include "exec/dataspace/DataPlaces.h"
+#include "types/kinds/containers/TDBlock.h"
+#include "types/kinds/containers/TDCluster.h"
+#include <algorithm>
+#include <ranges>
+
+// The last entry that begins there or before. Data lie in their order.
+static uint32_t EntryBefore(const DSTM& map, int32_t offset)
+{
+    const auto entries = std::views::iota(0u, map.GetSize());
+    const auto next = std::ranges::partition_point(entries, [&](uint32_t i) { return map.GetDSOffset(i) <= offset; });
+    return next == entries.begin() ? 0 : uint32_t(next - entries.begin()) - 1;
+}
+
+// What such bytes refer to belongs to whoever writes them.
+static bool IsPlain(const TDR& type) { return type.IsSizedBlock() || type.IsTypeBlock() || (type.IsRepeatedBlock() && !type.DataShapeOne()); }
+
+bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size)
+{
+    const DSTM& map = *dataSpace->Header()->typeMap;
+    uint32_t i = EntryBefore(map, offset);
+    if (i == 0 || size < 0 || size > INT32_MAX || !DSOffsetInBounds(dataSpace, offset, int32_t(size)))
+        return false;
+    if (!map.GetTME(i).HasStorage() || offset >= map.GetDSOffset(i) + map.GetTME(i).GetTD().DataSize())
+        return false;  // between two data
+    for (; i < map.GetSize() && map.GetDSOffset(i) < offset + size; i++)
+        if (map.GetTME(i).HasStorage() && !IsPlain(map.GetTME(i).GetTD()))
+            return false;
+    return true;
+}
+
+bool HasSameData(const TDR& a, const TDR& b)
+{
+    constexpr uint32_t kSameData = kDiffSlight | kDiffEnumItems | kDiffUnits | kDiffLabel;
+    if (a == b)
+        return true;
+    if (a.DataSize() != b.DataSize() || a.DataShapeOne() != b.DataShapeOne())
+        return false;
+    return !a.DataShapeOne() || !(a.CmpTD(b, kCmpNoTypedefs) & ~kSameData);
+}
+
+static bool HasDatumIn(const TDR& whole, int32_t offset, const TDR& type)
+{
+    if (offset == 0 && HasSameData(whole, type))
+        return true;
+    const TDRCluster cluster(whole);
+    for (uint32_t field = cluster.GetNumElts(); field-- > 0;)
+        if (const int32_t begin = cluster.GetEltOffset(field); begin <= offset)
+            return HasDatumIn(cluster.GetEltTD(field), offset - begin, type);
+    return false;
+}
+
+bool HasDatumAt(const DataSpace* dataSpace, int32_t offset, const TDR& type)
+{
+    const DSTM& map = *dataSpace->Header()->typeMap;
+    for (uint32_t i = EntryBefore(map, offset); i > 0; i--) {  // entries without a datum of their own may begin there, too
+        const TypeMapEntry& entry = map.GetTME(i);
+        if (HasDatum(entry))
+            return HasDatumIn(entry.GetTD(), offset - entry.GetDSOffset(), type);
+    }
+    return false;
+}

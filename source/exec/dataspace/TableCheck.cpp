@@ -1,0 +1,229 @@
+#include "exec/dataspace/TableCheck.h"
+#include "context/IKQExecutionState.h"
+#include "exec/charts/StripChart.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DSTables.h"
+#include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/DCOCopy.h"
+#include "types/kinds/containers/StridedData.h"
+#include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDFunction.h"
+#include <algorithm>
+
+namespace {
+
+class TableCheck {
+public:
+    explicit TableCheck(DataSpace* dataSpace) : m_space(dataSpace), m_header(dataSpace->Header()), m_map(*m_header->typeMap), m_init(DSInitBlock(m_header)) {}
+
+    std::string Find()
+    {
+        // Each relies on those before it.
+        for (const auto step : {&TableCheck::CheckStart, &TableCheck::CheckTables, &TableCheck::CheckCode, &TableCheck::CheckElements,
+                                &TableCheck::CheckLists, &TableCheck::CheckWires, &TableCheck::CheckCharts, &TableCheck::CheckClaims})
+            if ((this->*step)(); !m_misfit.empty())
+                break;
+        return m_misfit;
+    }
+
+private:
+    void Expect(bool fits, const char* what)
+    {
+        if (!fits && m_misfit.empty())
+            m_misfit = what;
+    }
+    void ExpectOfElement(bool fits, int32_t element, const char* what)
+    {
+        Expect(fits, what);
+        if (!fits && m_misfit == what)
+            m_misfit += " of panel element " + std::to_string(element);
+    }
+    bool IsEntry(int32_t index) const { return index > 0 && uint32_t(index) < m_map.GetSize(); }
+    bool IsPlain(int32_t offset, int64_t size) const { return offset % 4 == 0 && IsPlainBlockAt(m_space, offset, size); }
+    bool HasRoom(const DSTableUse& table) const
+    {
+        if (!IsEntry(table.place) || !m_map.GetTME(table.place).HasStorage())
+            return false;
+        return !table.isInOneEntry || table.size <= m_map.GetTME(table.place).GetTD().DataSize();
+    }
+    // For what nothing else may lie over.
+    bool Claim(int32_t offset, int64_t size, const char* what, int32_t element = kNoElement)
+    {
+        const bool fits = IsPlain(offset, size);
+        if (fits)
+            m_claims.push_back({{offset, int32_t(offset + size)}, what, element, m_claims.size()});
+        return fits;
+    }
+    static bool SharesStorage(const FPDCOInfoTableEntry& element) { return element.flags & kFPDCOBound; }  // an output in the place of an input
+    template <class T> std::span<T> Table(int32_t place, int32_t count) const
+    {
+        return count > 0 && IsEntry(place) ? std::span(DSDatum<T>(m_header, m_map.GetDSOffset(place)), count) : std::span<T>();
+    }
+    std::span<FPDCOInfoTableEntry> Elements() const { return Table<FPDCOInfoTableEntry>(m_init->fpElementTablePlace, m_init->fpElementCount); }
+
+    void CheckStart();
+    void CheckTables();
+    void CheckCode();
+    void CheckElements();
+    void CheckRecord(const FPDCOInfoTableEntry& element);
+    void CheckValues(const FPDCOInfoTableEntry& element);
+    bool FitsTerminal(int32_t terminal, const TDR& type) const;
+    void CheckLists();
+    void CheckWires();
+    void CheckCharts();
+    void CheckClaims();
+
+    static constexpr int32_t kNoElement = -1;
+    struct PlaceClaim {
+        DSRange range;
+        const char* what;
+        int32_t element;
+        size_t number;
+    };
+
+    DataSpace* const m_space;
+    DSHeader* const m_header;
+    const DSTM& m_map;
+    DSInit* const m_init;
+    std::vector<PlaceClaim> m_claims;
+    std::string m_misfit;
+};
+
+void TableCheck::CheckStart() { Expect(Claim(sizeof(DSHeader), sizeof(DSInit), "the start block"), "the start block"); }
+
+void TableCheck::CheckTables()
+{
+    for (const DSTableUse& table : TablesOf(*m_init))
+        Expect(HasRoom(table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
+    Expect(m_init->clumpCount || !HasRoom({"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");  // the code has some
+    if (m_misfit.empty() && m_init->debugIndexPlace)
+        for (const int32_t node : Table<const int32_t>(m_init->debugIndexPlace, m_init->debugNodeCount))
+            Expect(uint32_t(node) < uint32_t(m_init->debugNodeCount), "the index of the nodes");
+}
+
+void TableCheck::CheckCode()
+{
+    const IKQExecutionState* const state = DSExecutionState(m_header);
+    const uint32_t size = uint32_t(AlignedBlockRecordSize(state ? state->CodeBlock() : nullptr));
+    const auto isInside = [=](int32_t offset) { return !size || uint32_t(offset) < size; };
+    Expect(isInside(m_init->entryCode) && isInside(m_init->resumeCode) && isInside(m_init->retryCode), "the places in its code");
+    for (const FPDCOInfoTableEntry& element : Elements())
+        ExpectOfElement(isInside(element.toOperateHook) && isInside(element.fromOperateHook) &&
+                            (element.copyProcIdx != kCustomCopyProc || isInside(element.customCopyOffset)),
+                        element.dcoIdx, "the routines");
+}
+
+// -- Panel elements
+
+void TableCheck::CheckElements()
+{
+    int32_t number = 0;
+    for (FPDCOInfoTableEntry& element : Elements()) {
+        ExpectOfElement(element.dcoIdx == number, number, "the number");
+        number++;
+        CheckRecord(element);
+        if (!m_misfit.empty())
+            return;
+        InitFPDCOInfoEntry(m_header, &element);
+        CheckValues(element);
+    }
+}
+
+// The status comes first in it, then the values.
+void TableCheck::CheckRecord(const FPDCOInfoTableEntry& element)
+{
+    const auto isType = [&](int32_t index) { return index == -1 || IsEntry(index); };
+    ExpectOfElement(IsEntry(element.tmi) && isType(element.valueTmi) && isType(element.opTmi), element.dcoIdx, "the types");
+    if (!m_misfit.empty())
+        return;
+    const TDR type = m_map.GetTME(element.tmi).GetTD();
+    const TDRCluster record(type);
+    const bool hasStatus = record.GetNumElts() > 1 && record.GetEltTD(0).DataSize() >= int32_t(sizeof(FPDCOStatus)) && !record.GetEltTD(0).DataShapeOne();
+    ExpectOfElement(hasStatus && element.statusOffset % 4 == 0 && HasDatumAt(m_space, element.statusOffset, type), element.dcoIdx, "the record");
+    if (!SharesStorage(element))
+        m_claims.push_back({{element.statusOffset, element.statusOffset + type.DataSize()}, "the record", element.dcoIdx, m_claims.size()});
+}
+
+void TableCheck::CheckValues(const FPDCOInfoTableEntry& element)
+{
+    const TDR type = DCOValueType(m_header, &element);
+    const auto holds = [&](int32_t offset) { return HasDatumAt(m_space, offset, type); };
+    ExpectOfElement(holds(element.dataOffset) && holds(element.transferOffset) && (!element.opDataOffset || holds(element.opDataOffset)),
+                    element.dcoIdx, "the values");
+    ExpectOfElement(FitsDCOCopyRoutine(element.copyProcIdx, type), element.dcoIdx, "the copy routine");
+    ExpectOfElement(element.connNum < 0 || FitsTerminal(element.connNum, type), element.dcoIdx, "the terminal");
+    const auto fits = [&](int32_t offset, int64_t size, const char* what) {
+        return SharesStorage(element) ? IsPlain(offset, size) : Claim(offset, size, what, element.dcoIdx);
+    };
+    ExpectOfElement(!element.valueSlot || fits(element.valueSlot, sizeof(void*), "the pointer"), element.dcoIdx, "the pointer");
+    const int64_t viewSize = sizeof(void*) + element.nDims * sizeof(StridedDimension);
+    ExpectOfElement(!element.arrayView || (element.hdrSize && fits(element.arrayView, viewSize, "the array view")), element.dcoIdx, "the array view");
+}
+
+// Callers hand over what the connector pane says.
+bool TableCheck::FitsTerminal(int32_t terminal, const TDR& type) const
+{
+    const TDR* const pane = ExecUnits().GetCPTM(m_header->unit);
+    const TDRFunction terminals(pane ? *pane : TDR());
+    return uint32_t(terminal) < terminals.GetNumElts() && HasSameData(terminals.GetEltTD(terminal), type);
+}
+
+void TableCheck::CheckLists()
+{
+    const DSInit& init = *m_init;
+    for (const int32_t count : {init.countA, init.countB, init.countC, init.countD, init.countE, init.countF})
+        Expect(count >= 0, "the lists");
+    Expect(init.copyOutCountD >= 0 && init.copyOutCountD <= init.countD, "the lists");
+    if (!m_misfit.empty())
+        return;
+    const auto words = Table<const uint32_t>(init.listsPlace, int32_t(WordsOfLists(init)));
+    for (const uint32_t entry : words.subspan(words.empty() ? 0 : init.countA + init.countB, init.countC + init.countD))
+        Expect((entry & ~kConditionalElement) < uint32_t(init.fpElementCount), "the lists");
+}
+
+void TableCheck::CheckWires()
+{
+    for (const DSSignal& signal : Table<const DSSignal>(m_init->afterProbesPlace, m_init->afterProbes ? m_init->afterProbeCount : 0)) {
+        if (!signal.storage)
+            continue;
+        const int32_t type = int32_t(signal.type & INT32_MAX), place = int32_t(signal.storage & kSignalOffset);
+        const bool isPointer = signal.storage & kSignalIsPointer;
+        Expect(IsEntry(type) && (isPointer ? IsPlain(place, sizeof(void*)) : HasDatumAt(m_space, place, m_map.GetTME(type).GetTD())), "the wires");
+    }
+}
+
+void TableCheck::CheckCharts()
+{
+    if (!m_init->charts)
+        return;
+    int32_t offset = m_map.GetDSOffset(m_init->chartsPlace);
+    for (int32_t i = 0; i < m_init->chartCount && m_misfit.empty(); i++) {
+        auto* const group = DSDatum<ChartGroup>(m_header, offset);
+        Expect(IsPlain(offset, sizeof(ChartGroup)) && group->count >= 0 && IsPlain(offset, group->Size()) &&
+                   uint32_t(group->element) < uint32_t(m_init->fpElementCount), "the charts");
+        for (int32_t chart = 0; m_misfit.empty() && chart < group->count; chart++) {
+            const ChartEntry& entry = group->Entries()[chart];
+            Expect(IsEntry(entry.tmi) && entry.offset % 4 == 0 && m_map.GetTME(entry.tmi).GetTD().DataSize() >= int32_t(sizeof(StripChart)) &&
+                       HasDatumAt(m_space, entry.offset, m_map.GetTME(entry.tmi).GetTD()), "the charts");
+        }
+        offset += m_misfit.empty() ? group->Size() : 0;
+    }
+}
+
+// Each table is written in its own way: one that lies over another would change what was found sound there.
+void TableCheck::CheckClaims()
+{
+    std::ranges::sort(m_claims, {}, [](const PlaceClaim& claim) { return std::pair(claim.range.begin, claim.range.end); });
+    const auto first = std::ranges::adjacent_find(m_claims, [](const PlaceClaim& a, const PlaceClaim& b) { return a.range.Overlaps(b.range); });
+    if (first == m_claims.end())
+        return;
+    const PlaceClaim& later = std::max(first[0], first[1], [](const PlaceClaim& a, const PlaceClaim& b) { return a.number < b.number; });
+    if (later.element == kNoElement)
+        Expect(false, later.what);
+    else
+        ExpectOfElement(false, later.element, later.what);
+}
+
+}  // namespace
+
+std::string FindMisfit(DataSpace* dataSpace) { return TableCheck(dataSpace).Find(); }

@@ -1,0 +1,186 @@
+#include "platform/StreamQueue.h"
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+#include <pthread.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+namespace {
+
+// What cannot be written any more, such as to a pipe without a reader, is done with, too.
+size_t Done(ssize_t written, size_t size)
+{
+    if (written >= 0)
+        return size_t(written);
+    return errno == EAGAIN || errno == EINTR ? 0 : size;
+}
+
+// Others have the same stream and count on its mode, so that of a second opening is changed. It can't be had where the stream is another user's.
+size_t WriteToOwnOpening(int descriptor, std::string_view text)
+{
+    char name[32];
+    snprintf(name, sizeof name, "/proc/self/fd/%d", descriptor);
+    const int opening = open(name, O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
+    if (opening < 0)
+        return errno == ENXIO ? text.size() : 0;  // nobody has the other end
+    const size_t done = Done(write(opening, text.data(), text.size()), text.size());
+    close(opening);
+    return done;
+}
+
+// As much as the stream takes now.
+size_t WriteNow(int descriptor, std::string_view text)
+{
+    struct stat status;
+    if (fstat(descriptor, &status))
+        return text.size();
+    if (S_ISSOCK(status.st_mode))
+        return Done(send(descriptor, text.data(), text.size(), MSG_DONTWAIT | MSG_NOSIGNAL), text.size());
+    if (S_ISFIFO(status.st_mode) || S_ISCHR(status.st_mode))
+        return WriteToOwnOpening(descriptor, text);
+    return Done(write(descriptor, text.data(), text.size()), text.size());
+}
+
+size_t WriteWhenTaken(int descriptor, std::string_view text)
+{
+    pollfd stream{descriptor, POLLOUT, 0};
+    (void)poll(&stream, 1, -1);
+    return Done(write(descriptor, text.data(), text.size()), text.size());
+}
+
+enum class Progress { kNone, kSome, kDone };
+
+// Looks again every millisecond or so, for at most a second without progress.
+template <class Look> void WaitWhileItGoesOn(int32_t* milliseconds, Look look)
+{
+    constexpr int32_t kPatience = 1000;
+    for (int32_t idle = 0; idle < kPatience && *milliseconds > 0; idle++, --*milliseconds) {
+        const Progress progress = look();
+        if (progress == Progress::kDone)
+            return;
+        if (progress == Progress::kSome)
+            idle = 0;
+        usleep(1000);
+    }
+}
+
+// Text is on its way from one thread to another.
+constexpr pid_t kHandedOver = -1;
+
+}  // namespace
+
+void StreamQueue::Add(std::string_view text)
+{
+    const uint32_t place = m_added % kRoom;
+    const size_t untilEnd = std::min<size_t>(text.size(), kRoom - place);
+    memcpy(m_room + place, text.data(), untilEnd);
+    memcpy(m_room, text.data() + untilEnd, text.size() - untilEnd);
+    m_added += text.size();
+}
+
+void StreamQueue::AddMissing()
+{
+    char line[64];
+    const int size = snprintf(line, sizeof line, "(%u lines are missing here)\n", unsigned(m_missing));
+    m_missing = 0;
+    Add({line, size_t(size)});
+}
+
+void StreamQueue::Keep(std::string_view text, TextKind kind)
+{
+    constexpr uint32_t kRoomForMissing = 64;
+    const uint32_t room = (kind == TextKind::kPlain ? kRoomForPlain : kRoom) - kRoomForMissing;
+    const bool isBehind = m_missing && Kept() && kind == TextKind::kPlain;
+    if (isBehind || text.size() > room - std::min(room, Kept())) {
+        m_missing += uint32_t(std::ranges::count(text, '\n'));
+        return;
+    }
+    if (m_missing)
+        AddMissing();
+    Add(text);
+}
+
+void StreamQueue::WriteSome(std::unique_lock<std::mutex>& lock, Writer write)
+{
+    const uint32_t place = m_taken % kRoom;
+    const std::string_view next(m_room + place, std::min(Kept(), kRoom - place));
+    lock.unlock();
+    const size_t done = write(m_descriptor, next);
+    lock.lock();
+    m_taken += done;
+    if (!Kept() && m_missing)
+        AddMissing();
+}
+
+void StreamQueue::Write(std::string_view text, TextKind kind)
+{
+    constexpr int kTurns = 3;  // what others bring meanwhile is written, too, but nobody is kept busy by them
+    const int error = errno;
+    std::unique_lock lock(m_lock);
+    Keep(text, kind);
+    if (m_writer)
+        return;
+    m_writer = gettid();
+    for (int turn = 0; turn < kTurns && Kept(); turn++)
+        WriteSome(lock, WriteNow);
+    const bool isDone = !Kept();
+    m_writer = isDone ? 0 : kHandedOver;
+    lock.unlock();
+    if (!isDone)
+        StartThread();
+    errno = error;
+}
+
+void StreamQueue::WriteAll()
+{
+    std::unique_lock lock(m_lock);
+    m_writer = gettid();
+    while (Kept())
+        WriteSome(lock, WriteWhenTaken);
+    m_writer = 0;
+}
+
+// It has no share in the engine's work, and lasts until the stream has taken all. Signals are for the others.
+void StreamQueue::StartThread()
+{
+    const auto entry = [](void* queue) -> void* { return static_cast<StreamQueue*>(queue)->WriteAll(), nullptr; };
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    pthread_attr_setstacksize(&attributes, 128 << 10);
+    pthread_t thread;
+    if (pthread_create(&thread, &attributes, entry, this))
+        m_writer = 0;  // the next who writes tries again
+    pthread_attr_destroy(&attributes);
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
+void StreamQueue::Finish(int32_t* milliseconds) const
+{
+    uint32_t taken = m_taken;
+    WaitWhileItGoesOn(milliseconds, [&] {
+        if (!m_writer || m_writer == gettid())
+            return Progress::kDone;
+        return std::exchange(taken, m_taken) != taken ? Progress::kSome : Progress::kNone;
+    });
+}
+
+void StreamQueue::WriteFromHandler(std::string_view text, int32_t milliseconds)
+{
+    Finish(&milliseconds);
+    WaitWhileItGoesOn(&milliseconds, [&] {
+        const size_t done = WriteNow(m_descriptor, text);
+        text.remove_prefix(done);
+        return text.empty() ? Progress::kDone : done ? Progress::kSome : Progress::kNone;
+    });
+}

@@ -1,0 +1,18 @@
+// The refnums that somebody outside has got inside values, of units, queues, files and all else. He can give back these, and no others:
+// another number would lead to what somebody else has open here.
+#pragma once
+#include "types/core/descriptors/TDR.h"
+#include <map>
+
+class GivenRefs {
+public:
+    void Add(const TDR& type, uint32_t refnum);  // std::bad_alloc
+    bool Has(const TDR& type, uint32_t refnum) const;  // not as something else than he got
+
+private:
+    struct Given {
+        uint32_t refnum;
+        TDR type;
+    };
+    std::multimap<uint32_t, Given> m_given;  // by their places in the jar
+};

@@ -1,0 +1,35 @@
+// The client that the guide shows, beside a running example.
+#include "context/JQContext.h"
+#include "engine/app/clients/HostThreads.h"
+#include "remotecall/ServerConnection.h"
+#include "remotecall/TSServer.h"
+#include "support/HostCommand.h"
+
+class SetValue : public OutsideCode {
+protected:
+    SetValue() : OutsideCode("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\nserver.kq.access=\"+*\"\n") {}
+
+    static void Say(const std::string& words)
+    {
+        const std::string port = std::to_string(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+        AsHost([&] {
+            HostCommand client("PORT=" + port + " FILE=c/warm.kq '" + gSourceFolder + "/tools/set-value' warm " + words);
+            EXPECT_EQ(client.EndByItself(), 0) << client.Seen();
+        });
+    }
+};
+
+TEST_F(SetValue, TurnsAValueAndPressesAButton)
+{
+    enum { kTarget, kStop, kWarmth };
+    std::filesystem::copy_file(EXAMPLES "/warm/warm.kq", RootFolder() + "/c/warm.kq");
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitAt("/c/warm.kq", GetMyComputerJQContext(), &err);
+    ASSERT_EQ(err, kNoErr);
+    TSAllowIncomingConnections();
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    Say("target 99.5");
+    RunUntil([=] { return Get<double>(unit, kWarmth) > 50; });
+    Say("stop true");
+    RunUntil([=] { return !IsActive(unit); });
+}

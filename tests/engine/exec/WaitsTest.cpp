@@ -1,0 +1,160 @@
+// Clumps that wait, by the means that programs have for it: who wakes them, what is left of their waits, and what they find then.
+#include "core/memory/AutoDeletor.h"
+#include "engine/support/RunningEngine.h"
+#include "exec/systems/ESystem.h"
+#include "support/EngineThread.h"
+#include "support/LeakCheck.h"
+#include "text/strings/StringUtils.h"
+#include <atomic>
+
+namespace {
+
+class Waits : public RunningEngine {
+protected:
+    static void Stop(Gexon* unit)
+    {
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 0);
+        RunUntil([=] { return !IsActive(unit); });
+    }
+
+    const TimeLimit m_limit;
+};
+
+// Holds up the thread that has just woken a clump, until its scope ends.
+class HeldWaker {
+public:
+    explicit HeldWaker(PrEQ* system) : m_system(system)
+    {
+        s_state = kAwaited;
+        system->wakeHook = HoldUp;
+    }
+    ~HeldWaker()
+    {
+        m_system->wakeHook = nullptr;
+        s_state = kReleased;
+    }
+    static bool HasOne() { return s_state == kHeld; }
+
+private:
+    enum State { kAwaited, kHeld, kReleased };
+    static void HoldUp()
+    {
+        State awaited = kAwaited;
+        EContext* const context = GetCurrentECTX();
+        if (!context || context->running || !s_state.compare_exchange_strong(awaited, kHeld))
+            return;  // others tell of what has occurred, or start clumps
+        SignalESystemThreads(context->system, true);
+        while (s_state == kHeld)
+            ThSleep(1);
+    }
+
+    static inline std::atomic<State> s_state;
+    PrEQ* const m_system;
+};
+
+}  // namespace
+
+TEST_F(Waits, WhoWakesAClumpNeedsNothingOfItsUnit)
+{
+    Gexon* const unit = Load("rests.kq");
+    {
+        const HeldWaker held(GetESystem(kStandardNormalSystem));
+        for (LongWait wait; !held.HasOne() && wait.GoesOn();)
+            RunToEnd(unit);
+        RemoveUnit(unit);
+        RunToEnd(Load("sum.kq"));  // where the other one's code was
+    }
+    RunToEnd(Load("rests.kq"));
+}
+
+TEST_F(Waits, AUnitsCodeStaysWhileAnyThreadIsInIt)
+{
+    struct {
+        QElement* clump;
+        volatile int32_t isReached, isOpen, isLeft;
+    } gate{};
+    Gexon* const unit = Load("wakes.kq");
+    Set(unit, 0, &gate);
+    RunToEnd(unit);
+    RunUntil([&] { return gate.isReached; });
+    EngineThread opener([&] {
+        ThSleep(50);  // the unit is being removed by then, or nothing is shown
+        gate.isOpen = 1;
+    });
+    RemoveUnit(unit);
+    EXPECT_TRUE(gate.isLeft);
+    RunUntil([&] { return gate.isLeft; });
+}
+
+TEST_F(Waits, OfACalledUnitLeaveNothingBehind)
+{
+    enum { kRounds, kDone, kWell };
+    Load("rests.kq");
+    Gexon* const unit = Load("repeats.kq");
+    const auto call = [=](int32_t rounds) {
+        Set(unit, kRounds, rounds);
+        RunUntil([=] { return Get(unit, kDone) == rounds; });
+    };
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    call(20);
+    {
+        const LeakCheck check;
+        call(520);
+    }
+    EXPECT_EQ(Get(unit, kWell), 520);
+    Stop(unit);
+}
+
+TEST_F(Waits, AClumpThatIsStartedAgainBeginsAnew)
+{
+    enum { kBegun, kEnded };
+    Gexon* const unit = Load("restarts.kq");
+    for (int32_t run = 0; run < 2; run++) {
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kBegun), 3);
+        EXPECT_EQ(Get(unit, kEnded), 3);
+    }
+}
+
+TEST_F(Waits, ARunningProgramSeesWhatIsSetOnItsPanel)
+{
+    enum { kLevel, kWord, kStop, kShown, kSaid };
+    Gexon* const unit = Load("obeys.kq");
+    const auto said = [=] {
+        const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(unit, kSaid));
+        return std::string(reinterpret_cast<const char*>(LHStrBuf(text.Get())), size_t(LHStrLen(text.Get())));
+    };
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([=] { return Get<double>(unit, kShown) == 1; });
+    for (const char* const word : {"slowly", "", "faster than before"}) {
+        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(word));
+        Set(unit, kWord, text.Get());
+        RunUntil([=] { return said() == word; });
+    }
+    for (const double level : {2.5, -1e300}) {
+        Set(unit, kLevel, level);
+        RunUntil([=] { return Get<double>(unit, kShown) == level; });
+    }
+    Set(unit, kStop, true);
+    RunUntil([=] { return !IsActive(unit); });
+
+    Set(unit, kStop, false);
+    Gexon* const caller = Load("commands.kq");
+    RunToEnd(caller);
+    EXPECT_EQ(Get<double>(caller, 0), 7) << "that is the caller's value";
+}
+
+// The callback of what it waited for comes when the program's connections are closed.
+TEST_F(Waits, AClumpThatIsStoppedIsWokenOnce)
+{
+    enum { kPort, kCalls, kEnds };
+    Gexon *const unit = Load("greets.kq"), *const other = Load("sum.kq");
+    for (int32_t run = 1; run <= 3; run++) {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kPort); });
+        Stop(unit);
+        RunToEnd(other);
+        EXPECT_EQ(Get(unit, kEnds), run);
+        EXPECT_FALSE(IsActive(unit));
+    }
+}

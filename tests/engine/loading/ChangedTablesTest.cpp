@@ -1,0 +1,171 @@
+// Units with one word of their tables changed: refused, or loaded and run, and the engine goes on. FQ_SOAK tries one word after the other.
+#include "engine/support/RunningEngine.h"
+#include "exec/dataspace/CodeMsg.h"
+#include "loading/SavedTypeMap.h"
+#include "support/Sequences.h"
+#include "support/UnitTables.h"
+#include <algorithm>
+#include <cstddef>
+#include <map>
+
+namespace {
+
+struct WordPlace {
+    const char* unit;
+    const UnitTable* table;
+    uint32_t offset;
+};
+
+// These lead into machine code, which is believed.
+bool IsPlaceOfCode(const WordPlace& place)
+{
+    constexpr uint32_t kPlaces[] = {offsetof(CodeEntry, initCodePtrs), offsetof(CodeEntry, routineRefs)};
+    return place.table->believedFrom && std::ranges::find(kPlaces, place.offset / 4 * 4) != std::end(kPlaces);
+}
+
+class ChangedTables : public RunningEngine {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        for (const char* unit : {"sum.kq", "echoes.kq", "sumtwice.kq", "levels.kq", "watched.kq", "times.kq", "tally.kq"})
+            NotePlacesOf(unit);
+        for (const char* callee : {"sum.kq", "doubles.kq", "triples.kq"})
+            Place(callee);
+    }
+    void NotePlacesOf(const char* unit)
+    {
+        Place(unit);
+        const std::string path = std::string("/c/") + unit;
+        for (const UnitTable& table : kUnitTables)
+            ChangeTable(path, table, [&](const std::string& bytes) {
+                const std::string plain = table.isPacked ? Unpacked(bytes) : bytes;
+                const uint32_t end = table.believedFrom ? table.believedFrom : uint32_t(plain.size());
+                for (WordPlace place{unit, &table, 0}; place.offset + 2 <= end; place.offset += 2)
+                    if (!IsPlaceOfCode(place))
+                        m_places.push_back(place);
+                return std::optional(bytes);
+            });
+    }
+    Gexon* LoadChanged(const WordPlace& place, Sequence& sequence);
+    void RunForAMoment(Gexon* unit, Sequence& sequence);
+
+    // What the code was compiled for: the types, whose places are its own, and the pointers through which it finds the panel's values.
+    struct Surroundings {
+        explicit Surroundings(Gexon* unit)
+        {
+            DSHeader* const header = unit->m_execution.dataBlock->Header();
+            EXPECT_EQ(ComputeDSTMDigest(&types, *header->typeMap, false), kNoErr);
+            for (int32_t i = 0; i < header->fpElementCount; i++)
+                pointers.push_back(DSFPElement(header, i) ? DSFPElement(header, i)->valueSlot : 0);
+        }
+        bool operator==(const Surroundings&) const = default;
+
+        MD5Digest types;
+        std::vector<int32_t> pointers;
+    };
+
+    std::vector<WordPlace> m_places;
+    std::map<std::string, Surroundings> m_sound;  // by unit
+};
+
+// Another word there: near the old one, one of the others, or one at an edge.
+std::string Changed(std::string plain, uint32_t at, Sequence& sequence)
+{
+    const bool isLong = at % 4 == 0 && at + 4 <= plain.size() && sequence.Below(4);
+    const auto read = [&](uint32_t place) { return isLong ? int32_t(ReadBE32(&plain[place])) : int16_t(ReadBE16(&plain[place])); };
+    const int32_t old = read(at), size = isLong ? 4 : 2;
+    int32_t word = old;
+    while (isLong ? word == old : int16_t(word) == old) {
+        int32_t edges[] = {0, 1, 2, 4, -1, -2, 0x7FFF, 0x8000, 0x10000, INT32_MAX, INT32_MIN, 516, 0x100};
+        int32_t steps[] = {1, -1, 2, 4, -4, 8, 12, 76, 256};
+        const int32_t other = read(sequence.Below(uint32_t(plain.size()) / size) * size);
+        word = sequence.OneIn(3) ? sequence.OneOf(edges) : sequence.OneIn(2) ? int32_t(uint32_t(old) + sequence.OneOf(steps)) : other;
+    }
+    if (isLong)
+        WriteBE32(&plain[at], word);
+    else
+        WriteBE16(&plain[at], uint16_t(word));
+    sequence.Note("at " + std::to_string(at) + ", " + std::to_string(size) + " bytes: " + std::to_string(word) + " for " + std::to_string(old));
+    return plain;
+}
+
+Gexon* ChangedTables::LoadChanged(const WordPlace& place, Sequence& sequence)
+{
+    const std::string path = "/c/changed.kq";
+    std::filesystem::copy_file(std::string(UNIT_FILES) + "/" + place.unit, RootFolder() + path, std::filesystem::copy_options::overwrite_existing);
+    sequence.Note(place.unit + std::string(", table ") + std::to_string(place.table - kUnitTables));
+    ChangeTable(path, *place.table, [&](const std::string& bytes) {
+        return std::optional(place.table->isPacked ? Packed(Changed(Unpacked(bytes), place.offset, sequence)) : Changed(bytes, place.offset, sequence));
+    });
+    MgErr err = kNoErr;
+    Gexon* const unit = LoadUnitAt(path, GetMyComputerJQContext(), &err);
+    EXPECT_NE(err == kNoErr, unit == nullptr);
+    return unit;
+}
+
+void ChangedTables::RunForAMoment(Gexon* unit, Sequence& sequence)
+{
+    sequence.Note("runs");
+    if (ContextRunKQ(unit, 0, 0, 0))
+        return;  // it is bad
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+    RunUntil([=] { return !IsActive(unit) || std::chrono::steady_clock::now() > end; });
+    if (IsActive(unit))
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 1);
+    RunForAWhileUntil([=] { return !IsActive(unit); });
+    EXPECT_FALSE(IsActive(unit));
+}
+
+}  // namespace
+
+TEST_F(ChangedTables, AreRefusedOrRun)
+{
+    int32_t refused = 0, loaded = 0;
+    RunSequences(150, [&](Sequence& sequence) {
+        constexpr uint64_t kStride = 7919;  // so that the short run has some of each
+        const WordPlace& place = m_places[sequence.Seed() * kStride % m_places.size()];
+        if (!m_sound.contains(place.unit)) {
+            MgErr err = kNoErr;
+            Gexon* const sound = LoadUnitFile(place.unit, GetMyComputerJQContext(), &err, "changed.kq");
+            ASSERT_TRUE(sound) << err;
+            m_sound.emplace(place.unit, sound);
+            RemoveUnit(sound);
+        }
+        if (Gexon* const unit = LoadChanged(place, sequence)) {
+            loaded++;
+            if (Surroundings(unit) == m_sound.at(place.unit))
+                RunForAMoment(unit, sequence);
+            RemoveUnit(unit);
+        } else {
+            refused++;
+        }
+        m_lines.Take();
+    });
+    EXPECT_GT(refused, 0);
+    EXPECT_GT(loaded, 0);
+}
+
+// The same line for whoever wants the unit: people, hosts and clients.
+TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
+{
+    const struct { const char* unit; QuadChar type; std::string from, to; const char* misfit; } cases[] = {
+        {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\xD8", 4}, {"\x50\0\0\0", 4}, "they take more memory than any program has"},
+        {"sumtwice.kq", MakeQuadChar("LIds"), "sum.kq", "sun.kq", "its code calls sun.kq, which it doesn't name"},
+        {"levels.kq", MakeQuadChar("JQSR"), {"\x00\x01\x00\x02", 4}, {"\x00\x01\x00\x01", 4}, "a probe has no clones"},
+    };
+    for (const auto& c : cases) {
+        Place(c.unit);
+        const auto& table = *std::ranges::find(kUnitTables, c.type, &UnitTable::type);
+        ChangeTable(std::string("/c/") + c.unit, table, [&](const std::string& bytes) {
+            std::string plain = table.isPacked ? Unpacked(bytes) : bytes;
+            EXPECT_NE(plain.find(c.from), std::string::npos) << c.misfit;
+            plain.replace(plain.find(c.from), c.from.size(), c.to);
+            return std::optional(table.isPacked ? Packed(plain) : plain);
+        });
+        m_lines.Take();
+        MgErr err = kNoErr;
+        EXPECT_FALSE(LoadUnitAt(std::string("/c/") + c.unit, GetMyComputerJQContext(), &err)) << c.misfit;
+        EXPECT_NE(Lines().find(c.misfit), std::string::npos) << c.misfit;
+    }
+}

@@ -1,0 +1,83 @@
+// Some panels lie inside of others. Who operates the outer one operates the inner one, too, unless somebody else does.
+#include "engine/support/PanelClients.h"
+
+namespace {
+
+enum Answer : uint32_t { kLater = 1, kYes };
+
+class InnerPanels : public PanelClientsOfTheEngine {
+protected:
+    struct Person {
+        PanelClient& client;
+        uint32_t outer, inner;
+    };
+
+    void SetUp() override
+    {
+        PanelClientsOfTheEngine::SetUp();
+        Load("doubles.kq");
+        Load("sum.kq");
+    }
+    // He has one in the other.
+    Person Come()
+    {
+        PanelClient& client = Connect();
+        const uint32_t outer = Show(client, "doubles.kq"), inner = Open(client, "sum.kq");
+        client.SayOf(inner, kFPClientDownloadSubKQAck, "", {0, outer});
+        (void)AwaitOf(client, inner, kFPKQState);
+        return {client, outer, inner};
+    }
+    static PanelClient::Message AwaitOf(PanelClient& client, uint32_t unit, int32_t opCode)
+    {
+        PanelClient::Message message = HearUntil(client, opCode);
+        while (message.header.serverRef != unit)
+            message = HearUntil(client, opCode);
+        return message;
+    }
+    static uint32_t AnswerTo(PanelClient& client, uint32_t unit) { return AwaitOf(client, unit, kFPControlGranted).header.args[0]; }
+    static uint32_t AskForControl(PanelClient& client, uint32_t unit)
+    {
+        client.SayOf(unit, kFPRequestControl);
+        return AnswerTo(client, unit);
+    }
+};
+
+TEST_F(InnerPanels, GoToWhoWaitsForThemWhenTheOuterOneIsGivenUp)
+{
+    const Person first = Come();
+    PanelClient& second = Connect();
+    const uint32_t shown = Show(second, "sum.kq");
+    EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
+    EXPECT_EQ(AskForControl(second, shown), kLater);
+    first.client.SayOf(first.outer, kFPReleaseControl);
+    EXPECT_EQ(AnswerTo(second, shown), kYes);
+    (void)AwaitOf(first.client, first.inner, kFPControlLost);
+}
+
+// He operates the inner one already.
+TEST_F(InnerPanels, StayWithWhoAsksForTheOuterOne)
+{
+    const Person first = Come(), second = Come();
+    EXPECT_EQ(AskForControl(first.client, first.inner), kYes);
+    EXPECT_EQ(AskForControl(second.client, second.outer), kYes);
+    EXPECT_EQ(AskForControl(first.client, first.outer), kLater);
+    first.client.SayOf(first.inner, kFPSetControlValues, Word(7), {0, 4, 0});
+    while (AwaitOf(second.client, second.inner, kFPControlValue).data != Word(7)) {}
+}
+
+// A page that is loaded anew doesn't know what it had.
+TEST_F(InnerPanels, AreToldOfWithTheirControlWhenSomebodyOpensThemAgain)
+{
+    const Person first = Come(), second = Come();
+    EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
+    EXPECT_EQ(AnswerTo(first.client, first.inner), kYes) << "it comes with the outer one";
+    EXPECT_EQ(AskForControl(second.client, second.inner), kLater);
+    first.client.Say(kFPClientKQRequest, "\012doubles.kq");
+    (void)AwaitOf(first.client, first.outer, kFPKQDownload);
+    first.client.SayOf(first.outer, kFPClientDownloadKQAck);
+    EXPECT_EQ(AnswerTo(first.client, first.outer), kYes);
+    second.client.SayOf(second.inner, kFPClientDownloadKQAck);
+    EXPECT_EQ(AnswerTo(second.client, second.inner), kLater);
+}
+
+}  // namespace

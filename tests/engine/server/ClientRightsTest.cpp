@@ -1,0 +1,351 @@
+// What clients may do who were let in to call units. They come over sockets, and send only what they have heard.
+#include "config/ConfigManager.h"
+#include "context/ContextConfig.h"
+#include "engine/support/RunningEngine.h"
+#include "remotecall/ConnInfo.h"
+#include "remotecall/TCPPacketInflateHelper.h"
+#include "remotecall/TCPServerPacket.h"
+#include "remotecall/TestClient.h"
+#include "remotecall/TSServer.h"
+#include "support/ClassFiles.h"
+#include "support/Texts.h"
+#include "server/ServerCalls.h"
+#include "server/properties/ValueCell.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "types/kinds/TestDatum.h"
+#include <fstream>
+
+namespace {
+
+constexpr uint32_t kHostsAddress = 0x7F000001, kOthersAddress = 0x7F000002;
+constexpr uint32_t kTargetClass = 91;
+
+// A value of a type, as clients send it.
+struct Value {
+    Value(const TDR& itsType) : type(itsType), datum(itsType ? std::make_shared<TestDatum>(itsType) : nullptr) {}  // the default one
+    Value(std::string_view text) : Value(GetStringTD()) { Cell().PutText(text); }
+    Value(const char* text) : Value(std::string_view(text)) {}
+    Value(const std::vector<std::string>& texts) : Value(GetStr1DTD()) { Cell().PutTexts(texts); }
+    Value(const PathRef& path) : Value(GetPathTD()) { Cell().PutPath(&path); }
+    Value(bool on) : Value(GetBoolTD()) { Cell().PutBool(on); }
+    Value(uint32_t number) : Value(GetuL()) { Cell().PutNumber(number); }
+    ValueCell Cell() const { return ValueCell(datum->Data()); }
+
+    TDR type;
+    std::shared_ptr<TestDatum> datum;
+    bool isRead = false;
+};
+Value Wanted(const TDR& type)
+{
+    Value value(type);
+    value.isRead = true;
+    return value;
+}
+Value Nothing() { return Value(TDR()); }
+
+class RightsClient : public TestClient {
+public:
+    RightsClient(const JQContext* application, RunUntil runUntil, uint32_t from)
+        : TestClient(uint16_t(GetRemoteCallServer()->ListeningPort(application)), std::move(runUntil), from)
+    {
+        EXPECT_EQ(Greet().header.err, kNoErr);
+    }
+
+    MgErr Call(uint32_t method, const std::vector<Value>& parameters, uint32_t* result = nullptr) { return CallOf(0, method, parameters, result); }
+    MgErr CallOf(uint32_t app, uint32_t method, const std::vector<Value>& parameters, uint32_t* result = nullptr)
+    {
+        return Ask(kTSAppDoMethodSend, Longs({app, method}), 0, parameters, result);
+    }
+    MgErr CallUnit(uint32_t unit, uint32_t method, const std::vector<Value>& parameters, uint32_t* result = nullptr)
+    {
+        return Ask(kTSKQDoMethodSend, Longs({unit, kClassUnit, method}), 0, parameters, result);
+    }
+    MgErr Write(uint32_t property, const Value& value) { return Ask(kTSAppAttrVectorSend, Longs({0}), property, {value}, nullptr); }
+    MgErr Read(uint32_t property, const TDR& type, uint32_t* value = nullptr)
+    {
+        return Ask(kTSAppAttrVectorSend, Longs({0}), property, {Wanted(type)}, value);
+    }
+    MgErr ReadOfTarget(uint32_t target, uint32_t property, const TDR& type)
+    {
+        return Ask(kTSJQTargetAttrVectorSend, Longs({target, kTargetClass}), property, {Wanted(type)}, nullptr);
+    }
+    MgErr CallTarget(uint32_t target, uint32_t method, const std::vector<Value>& parameters)
+    {
+        return Ask(kTSJQTargetMethSend, Longs({target, kTargetClass, method}), 0, parameters, nullptr);
+    }
+    std::vector<uint32_t> Applications()
+    {
+        uint32_t count = 0;
+        EXPECT_EQ(Read(104, GetAppRef1DTD(), &count), kNoErr);
+        std::vector<uint32_t> refs(count);
+        for (size_t i = 0; i < count; i++)
+            refs[i] = m_words[i + 1];
+        return refs;
+    }
+    MgErr Open(uint32_t app, const char* path, uint32_t* unit = nullptr)
+    {
+        const PathRef file(path, PathRef::kStringUnix);
+        TCPServerPacket measured, packet;
+        const auto size = uint32_t(measured.PutPath(file));
+        EXPECT_EQ(packet.Build([&] {
+            for (const uint32_t word : {app, 0u, size})
+                packet.PutLong(word);
+            packet.PutPath(file);
+            packet.Align2();
+            packet.PutLong(0);
+        }), kNoErr);
+        Send(kTSGetKQRefSend, 5, Bytes(packet));
+        const TSReply reply = Receive();
+        if (unit)
+            *unit = reply.header.err ? 0 : Words(reply.body, 0)[0];
+        return reply.header.err;
+    }
+    // The error with which a call is refused, or what a call without values answers.
+    MgErr CallWithoutValues(uint32_t unit)
+    {
+        Send(kTSCallSend, 5, Longs({unit}) + std::string(64, '\0'));
+        return Receive().header.err;
+    }
+
+private:
+    static std::string Bytes(TCPServerPacket& packet)
+    {
+        const uint32_t size = packet.GetSize();
+        const AutoDSPtr<uint8_t*> bytes(packet.ReleasePacket());
+        return std::string(bytes.Get(), bytes.Get() + size);
+    }
+    static std::vector<uint32_t> Words(const std::string& bytes, size_t at)
+    {
+        std::vector<uint32_t> words(bytes.size() / sizeof(uint32_t) + 3);  // zeros behind the end: the connection may have gone
+        std::memcpy(words.data(), bytes.data() + at, bytes.size() - at);
+        return words;
+    }
+    MgErr Ask(TSMessage message, const std::string& head, uint32_t property, const std::vector<Value>& values, uint32_t* result)
+    {
+        const bool isMethod = message != kTSAppAttrVectorSend && message != kTSJQTargetAttrVectorSend;
+        std::string body = head + Longs({uint32_t(values.size())});
+        for (const Value& value : values) {
+            TCPServerPacket packet;
+            EXPECT_EQ(packet.Build([&] {
+                if (!value.type)
+                    return;
+                packet.PutTypeDescriptor(value.type, gJQEditorVersion);
+                if (!value.isRead)
+                    packet.PutData(value.datum->Data(), value.type, gJQEditorVersion);
+                packet.Align2();
+            }), kNoErr);
+            const std::string bytes = value.type ? Bytes(packet) : "";
+            body += Longs({value.isRead ? uint32_t(kParamIsRead) : 0});
+            body += isMethod ? "" : Longs({property});
+            body += Longs({uint32_t(bytes.size())}) + bytes;
+        }
+        Send(message, 5, body + (isMethod ? "" : Longs({0})));
+        const TSReply reply = Receive();
+        const MgErr err = reply.header.err || isMethod ? reply.header.err : MgErr(Words(reply.body, 0)[2]);
+        if (result)
+            *result = err ? 0 : FirstNumber(reply.body, isMethod);
+        return err;
+    }
+    // Of the first value, behind its type.
+    uint32_t FirstNumber(const std::string& body, bool isMethod)
+    {
+        const AutoDSHandle<UHandle> copy(DSNewHClr(body.size()));
+        std::memcpy(*copy.Get(), body.data(), body.size());
+        TCPPacketInflateHelper reader(nullptr, copy.Get());
+        reader.Skip((isMethod ? 3 : 6) * sizeof(uint32_t));
+        (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
+        m_words = Words(body, body.size() - size_t(reader.Left()));
+        reader.Skip(uint32_t(reader.Left()));
+        return m_words[0];
+    }
+
+    std::vector<uint32_t> m_words;
+};
+
+// Only one unit is for clients, and only one machine may be a development host.
+class ClientRights : public RunningEngine {
+protected:
+    explicit ClientRights(const std::string& settings = "")
+        : RunningEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.*\"\nserver.kq.access=\"+sum.kq\"\n"
+                        "RTTarget.TcpAccess=\"+127.0.0.1\"\nRT_FPProtocol.Port=0\n" + settings) {}
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        Place("sum.kq");
+        Place("tally.kq");
+        TSAllowIncomingConnections();
+    }
+    void TearDown() override
+    {
+        m_clients.clear();
+        RunUntil([] { return !TSConnectionCount(); });
+        RunningEngine::TearDown();
+    }
+    RightsClient& Connect(uint32_t from = kOthersAddress, const JQContext* application = GetMyComputerJQContext())
+    {
+        return *m_clients.emplace_back(std::make_unique<RightsClient>(application, [](const auto& done) { RunUntil(done); }, from));
+    }
+
+    std::vector<std::unique_ptr<RightsClient>> m_clients;
+};
+
+}  // namespace
+
+TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
+{
+    RightsClient &client = Connect(), &host = Connect(kHostsAddress);
+    const std::string before = GetPrefs();
+    for (const uint32_t method : {2108u, 2110u})
+        for (const uint32_t inMemoryOnly : {0u, 1u})
+            for (const char* const name : {"RTTarget.TcpAccess", "server.kq.access", "RTTarget.ApplicationPath", " SERVER.tcp.Access\x7F",
+                                           "AutoLaunchKQs", "WebServer.ConfigFilePath", "DWarnLogPath"})
+                EXPECT_EQ(client.Call(method, {Nothing(), name, "+*", inMemoryOnly}), kForbiddenErr) << method << name;
+    EXPECT_EQ(GetPrefs(), before);
+    EXPECT_EQ(client.Call(2108, {Nothing(), "theirs", "7", 0u}), kNoErr);
+    EXPECT_NE(GetPrefs().find("theirs=\"7\""), std::string::npos);
+    EXPECT_EQ(host.Call(2110, {Nothing(), "RTTarget.TcpAccess", "+127.0.0.*", 0u}), kNoErr);
+    EXPECT_NE(GetPrefs().find("127.0.0.*"), std::string::npos);
+}
+
+// By properties and methods of the application.
+TEST_F(ClientRights, OpenNoOtherDoor)
+{
+    RightsClient &client = Connect(), &host = Connect(kHostsAddress);
+    const std::vector<std::string> all = {"+*"};
+    const PathRef path("/c/tmp/theirs.txt", PathRef::kStringUnix);
+    const std::string before = GetPrefs();
+    const std::pair<uint32_t, Value> properties[] = {
+        {26, all}, {27, all}, {32, false}, {39, true}, {40, path}, {46, true}, {47, path}, {48, Value(GetuW())}, {49, 1u}, {50, true}, {51, path},
+        {52, all}, {53, all}, {78, path}, {88, Value(GetPath1DTD())}, {93, 1u}, {148, "theirs"}, {152, true}, {153, all}};
+    for (const auto& [number, value] : properties)
+        EXPECT_EQ(client.Write(number, value), kForbiddenErr) << number;
+    EXPECT_EQ(client.Call(2019, {Nothing()}), kForbiddenErr) << "he isn't the host's master";
+    EXPECT_EQ(client.Call(2327, {Nothing(), path}), kForbiddenErr);
+    EXPECT_EQ(GetPrefs(), before);
+    EXPECT_FALSE(std::filesystem::exists(RootFolder() + "/c/tmp/theirs.txt"));
+    EXPECT_EQ(client.Read(27, GetStr1DTD()), kNoErr);
+    EXPECT_EQ(client.Write(150, Value(GetiL())), kNoErr) << "this decides about nobody";
+    EXPECT_EQ(host.Write(26, all), kNoErr);
+    EXPECT_EQ(client.Open(0, "/c/tally.kq"), kNoErr);
+}
+
+// The engine has applications of its own, which have no rules, and makes new ones.
+TEST_F(ClientRights, AreTheSameInAllApplications)
+{
+    RightsClient& client = Connect();
+    std::vector<uint32_t> applications = client.Applications();
+    EXPECT_GE(applications.size(), 4u);
+    applications.push_back(0);
+    EXPECT_EQ(client.Call(2069, {Wanted(GetJQObjAppRefTD()), "theirs", Nothing(), Nothing(), Nothing()}, &applications.back()), kNoErr);
+    for (const uint32_t application : applications) {
+        ASSERT_TRUE(application);
+        EXPECT_EQ(client.Open(application, "/c/tally.kq"), kForbiddenErr);
+        EXPECT_EQ(client.Open(application, "/c/sum.kq"), kNoErr);
+    }
+}
+
+namespace {
+
+class ClientsWithoutCalls : public ClientRights {
+protected:
+    ClientsWithoutCalls() : ClientRights("server.kq.callsEnabled=False\nserver.kq.propertiesEnabled=False\n") {}
+};
+
+}  // namespace
+
+TEST_F(ClientsWithoutCalls, CallNowhere)
+{
+    constexpr uint32_t kRun = 1003, kReadValue = 1052;
+    RightsClient& client = Connect();
+    for (const uint32_t application : client.Applications()) {
+        uint32_t unit = 0;
+        ASSERT_EQ(client.Open(application, "/c/sum.kq", &unit), kNoErr);
+        EXPECT_EQ(client.CallWithoutValues(unit), kForbiddenErr);
+        EXPECT_EQ(client.CallUnit(unit, kRun, {Nothing(), true, false}), kForbiddenErr);
+        EXPECT_EQ(client.CallUnit(unit, kReadValue, {Wanted(GetJqVariantTD()), "a"}), kForbiddenErr);
+    }
+}
+
+// Who may use one member of a library doesn't get the next one by it.
+TEST_F(ClientRights, DontReachTheNeighboursOfTheirUnits)
+{
+    constexpr uint32_t kBefore = 1150, kBehind = 1151;
+    SetMeaningsOfClassFiles();
+    std::ofstream(RootFolder() + "/c/Crane.jqlib") << "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'>"
+                                                   << ClassFile::Item("gantry.kq", "KQ", "", "../gantry.kq")
+                                                   << ClassFile::Item("holds.kq", "KQ", "", "../holds.kq") << "</Library>";
+    Place("gantry.kq");
+    Place("holds.kq");
+    RightsClient &client = Connect(), &host = Connect(kHostsAddress);
+    EXPECT_EQ(host.Write(26, std::vector<std::string>{"+Crane.jqlib:holds.kq"}), kNoErr);
+    uint32_t unit = 0, neighbour = 0;
+    ASSERT_EQ(client.Open(0, "/c/holds.kq", &unit), kNoErr) << Lines();
+    for (const uint32_t method : {kBefore, kBehind}) {
+        EXPECT_EQ(client.CallUnit(unit, method, {Wanted(GetKQObjRefTD())}), kForbiddenErr);
+        EXPECT_FALSE(Find("/c/gantry.kq")) << "nor is it loaded";
+    }
+    EXPECT_EQ(host.Write(26, std::vector<std::string>{"+*"}), kNoErr);
+    EXPECT_EQ(client.CallUnit(unit, kBehind, {Wanted(GetKQObjRefTD())}, &neighbour), kNoErr);
+    EXPECT_TRUE(neighbour);
+}
+
+// What clients ask of the target is subject to the application's switch, too.
+TEST_F(ClientRights, EndWithTheSwitchForTargetsToo)
+{
+    constexpr uint32_t kTarget = 131, kFolder = 0x5D37C007, kAttribute = 0x5D37BC00;
+    RightsClient& client = Connect();
+    uint32_t target = 0;
+    ASSERT_EQ(client.Read(kTarget, GetJQJQTargetObjRefTD(), &target), kNoErr);
+    EXPECT_EQ(client.ReadOfTarget(target, kFolder, GetPathTD()), kNoErr);
+    GetMyComputerJQContext()->Config().appPropertiesEnabled = 0;
+    EXPECT_EQ(client.ReadOfTarget(target, kFolder, GetPathTD()), kForbiddenErr);
+    EXPECT_EQ(client.CallTarget(target, kAttribute, {Nothing(), "name", Wanted(GetStringTD())}), kForbiddenErr);
+}
+
+namespace {
+
+// Another application, with a port and rules of its own.
+class ClientsOfTwoApplications : public ClientRights {
+protected:
+    ClientsOfTwoApplications() : ClientRights("AutoLaunchApps=/c/second.ini\n") {}
+
+    void SetUp() override
+    {
+        std::ofstream(RootFolder() + "/c/second.ini")
+            << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.2\"\n";
+        ClientRights::SetUp();
+        m_second = GetMyComputerJQContext()->FindSibling(PText("Second"));
+        ASSERT_TRUE(m_second && GetRemoteCallServer()->ListeningPort(m_second));
+    }
+    // How many of them let him in.
+    static int64_t CountOpen(RightsClient& client) { return std::ranges::count_if(client.Applications(), [](uint32_t app) { return app != 0; }); }
+
+    JQContext* m_second = nullptr;
+};
+
+}  // namespace
+
+TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
+{
+    constexpr uint32_t kMainApp = 144;
+    constexpr uint32_t kThirdAddress = 0x7F000003;
+    RightsClient &admitted = Connect(), &other = Connect(kThirdAddress);
+    EXPECT_EQ(CountOpen(admitted), CountOpen(other) + 1);
+    ASSERT_EQ(TSSetServerStatus(m_second, false), kNoErr);
+    EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "its server is off";
+    ASSERT_EQ(TSSetServerStatus(m_second, true), kNoErr);
+
+    RightsClient& ofSecond = Connect(kOthersAddress, m_second);
+    uint32_t mainApp = 0, made = 0;
+    EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
+    EXPECT_TRUE(mainApp);
+    EXPECT_EQ(Connect(kHostsAddress).Write(27, std::vector<std::string>{"+127.0.0.1"}), kNoErr);
+    EXPECT_EQ(ofSecond.Open(mainApp, "/c/sum.kq"), kBadAppRefErr);
+    EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
+    EXPECT_FALSE(mainApp);
+    EXPECT_EQ(CountOpen(ofSecond), 1) << "his own";
+    EXPECT_EQ(ofSecond.Call(2069, {Wanted(GetJQObjAppRefTD()), "theirs", Nothing(), Nothing(), Nothing()}, &made), kNoErr);
+    EXPECT_EQ(ofSecond.Open(made, "/c/sum.kq"), kNoErr) << "what he has made belongs to where he came in";
+}

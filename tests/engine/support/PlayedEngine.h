@@ -1,0 +1,90 @@
+// Another engine, which this one asks. It runs on a thread of its own, and knows only what is said to it.
+#pragma once
+#include "net/JQSocket.h"
+#include "remotecall/Messages.h"
+#include <functional>
+#include <gtest/gtest.h>
+#include <string>
+#include <thread>
+#include <vector>
+
+class PlayedEngine {
+public:
+    struct Message {
+        TSMessageHeader header;
+        std::string body;
+    };
+    using Messages = std::vector<Message>;
+    // What it says to a message, but for greetings. Its units have the number 0x77.
+    using Behaviour = std::function<Messages(const Message& asked)>;
+    static constexpr uint32_t kUnit = 0x77;
+
+    // Serves whoever comes first, until he says goodbye or leaves.
+    explicit PlayedEngine(Behaviour behaviour, uint32_t version = gJQEditorVersion) : m_behaviour(std::move(behaviour)), m_version(version)
+    {
+        SocketAddress address{0x7F000001, 0};
+        EXPECT_EQ(SocketBind(m_listener.GetFd(), address) | SocketListen(m_listener.GetFd(), 1) | SocketGetAddress(m_listener.GetFd(), &address), 0);
+        m_port = address.port;
+        m_thread = std::thread([this] { Serve(); });
+    }
+    ~PlayedEngine() { m_thread.join(); }
+
+    uint16_t Port() const { return m_port; }
+
+    static Message Answer(const Message& asked, uint32_t message, const std::string& body = "", MgErr err = kNoErr)
+    {
+        return {{err, message, asked.header.uniqueID, uint32_t(body.size())}, body};
+    }
+    static std::string Words(std::initializer_list<uint32_t> words)  // this machine is big-endian
+    {
+        return {reinterpret_cast<const char*>(words.begin()), words.size() * sizeof(uint32_t)};
+    }
+    static Message OpenedUnit(const Message& asked) { return Answer(asked, kTSGetKQRefReturn, Words({kUnit, 0})); }
+
+private:
+    void Serve()
+    {
+        SocketAddress peer;
+        JQSocket client(SocketAccept(m_listener.GetFd(), &peer));
+        Message asked;
+        while (Hear(client, &asked) && asked.header.msg != kTSClientBye)
+            if (asked.header.msg == kTSClientSaysHeaveno)
+                Say(client, {{kNoErr, kTSServerSaysHeaveno, m_version, 0}, ""});
+            else
+                for (const Message& answer : m_behaviour(asked))
+                    Say(client, answer);
+    }
+    static bool Receive(JQSocket& from, void* data, size_t size)
+    {
+        for (size_t done = 0; done < size;) {
+            const int32_t got = from.Recv(static_cast<char*>(data) + done, int32_t(size - done));
+            if (got <= 0)
+                return false;
+            done += size_t(got);
+        }
+        return true;
+    }
+    static bool Hear(JQSocket& from, Message* message)
+    {
+        if (!Receive(from, &message->header, sizeof message->header))
+            return false;
+        message->body.resize(message->header.length);
+        return Receive(from, message->body.data(), message->body.size());
+    }
+    static void Say(JQSocket& to, const Message& message)
+    {
+        const std::string bytes = std::string(reinterpret_cast<const char*>(&message.header), sizeof message.header) + message.body;
+        for (size_t done = 0; done < bytes.size();) {
+            const int32_t sent = to.Send(bytes.data() + done, int32_t(bytes.size() - done));
+            if (sent <= 0)
+                return;  // who asked has gone
+            done += size_t(sent);
+        }
+    }
+
+    const Behaviour m_behaviour;
+    const uint32_t m_version;
+    const JQSocket m_listener{SocketOpen(false)};
+    uint16_t m_port = 0;
+    std::thread m_thread;
+};

@@ -1,0 +1,129 @@
+#include "exec/dataspace/TableCheck.h"
+#include "support/DebugLines.h"
+#include "support/TestKQ.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/texts/TDString.h"
+
+namespace {
+
+// A number, a text and another number, as a file has them.
+class CheckedKQ : public TestKQ {
+public:
+    CheckedKQ() : TestKQ({{GetiL(), 3}, {GetStringTD(), 7, false}, {GetfD(), 4, true, true}}) {}
+
+    DSInit& Init() { return *DSInitBlock(Header()); }
+    FPDCOInfoTableEntry& Panel(int32_t i) { return static_cast<FPDCOInfoTableEntry*>(DSEntryData(dataSpace, kElements))[i]; }
+    int32_t Place(int32_t entry) { return Map().GetDSOffset(entry); }
+    int32_t Add(const TDR& type)
+    {
+        uint32_t index = 0;
+        EXPECT_EQ(DataSpaceAddEntry(dataSpace, type, &index, 0), kNoErr);
+        return int32_t(index);
+    }
+};
+
+}  // namespace
+
+TEST(TableCheck, TakesTablesThatFit)
+{
+    CheckedKQ unit;
+    unit.MakeDataSpace();
+    EXPECT_EQ(FindMisfit(unit.dataSpace), "");
+}
+
+// What compilers may do, and other versions have done.
+TEST(TableCheck, TakesUnusualLayouts)
+{
+    const struct { const char* name; void (*change)(CheckedKQ&); } cases[] = {
+        {"a table with room to spare, behind all else", [](CheckedKQ& unit) { unit.Init().clumpsPlace = unit.Add(TDRAlignedBlock(5 * sizeof(QElement), 4)); }},
+        {"a row of words", [](CheckedKQ& unit) {
+             unit.Init().callOffsetCount = 2;
+             unit.Init().callOffsetsPlace = unit.Add(TDWRepeatedBlock(4, GetiL(), nullptr).CheckIn());
+         }},
+        {"lists in blocks of their own", [](CheckedKQ& unit) {
+             unit.Init().countC = unit.Init().countD = 1;
+             unit.Init().listsPlace = unit.Add(TDRAlignedBlock(4, 4));
+             unit.Add(TDRAlignedBlock(4, 4));
+         }},
+        {"a value in an entry of its own, without one for the panel", [](CheckedKQ& unit) {
+             unit.Panel(1).valueTmi = unit.Add(GetStringTD());
+             unit.Panel(1).opTmi = -1;
+         }},
+        {"both values in entries of their own", [](CheckedKQ& unit) {
+             unit.Panel(0).valueTmi = unit.Add(GetiL());
+             unit.Panel(0).opTmi = unit.Add(GetiL());
+         }},
+        {"an element that nobody connects, without a pointer", [](CheckedKQ& unit) { unit.Panel(2).connNum = -1, unit.Panel(2).valueSlot = 0; }},
+        {"an output in the place of an input", [](CheckedKQ& unit) {
+             unit.Panel(2).flags = kFPDCOBound | 0;
+             unit.Panel(2).valueSlot = unit.Panel(0).valueSlot;
+         }},
+        {"no panel", [](CheckedKQ& unit) { unit.Init().fpElementTablePlace = -1, unit.Init().fpElementCount = 0; }},
+        {"another connector pane", [](CheckedKQ& unit) { unit.terminalsOfPane = 5; }},
+    };
+    for (const auto& c : cases) {
+        DebugLines reports;
+        CheckedKQ unit;
+        unit.MakeDataSpace();
+        c.change(unit);
+        EXPECT_EQ(FindMisfit(unit.dataSpace), "") << c.name;
+    }
+}
+
+TEST(TableCheck, SaysWhatDoesNotFit)
+{
+    const struct { const char* misfit; const char* name; void (*change)(CheckedKQ&); } cases[] = {
+        {"the panel's table", "no such entry", [](CheckedKQ& unit) { unit.Init().fpElementTablePlace = 99; }},
+        {"the panel's table", "too many elements", [](CheckedKQ& unit) { unit.Init().fpElementCount = 1000; }},
+        {"the clumps", "in the header", [](CheckedKQ& unit) { unit.Init().clumpsPlace = 0; }},
+        {"the clumps", "more than memory has", [](CheckedKQ& unit) { unit.Init().clumpCount = 0x10000000; }},
+        {"the clumps", "a negative count", [](CheckedKQ& unit) { unit.Init().clumpCount = -1; }},
+        {"the clumps", "none, where there is one", [](CheckedKQ& unit) { unit.Init().clumpCount = 0; }},
+        {"the clumps", "longer than its block", [](CheckedKQ& unit) { unit.Init().clumpCount = 2; }},
+        {"the clumps", "over the elements", [](CheckedKQ& unit) { unit.Init().clumpsPlace = TestKQ::kElements; }},
+        {"the clumps", "over the program's own data", [](CheckedKQ& unit) { unit.Init().clumpsPlace = TestKQ::kTerminals; }},
+        {"the calls", "a count without a table", [](CheckedKQ& unit) { unit.Init().callOffsetCount = 1; }},
+        {"the lists", "too long", [](CheckedKQ& unit) { unit.Init().countC = 100000; }},
+        {"the lists", "a negative count", [](CheckedKQ& unit) { unit.Init().countB = -2, unit.Init().countC = 3; }},
+        {"the lists", "more to copy out than there are", [](CheckedKQ& unit) { unit.Init().copyOutCountD = 5; }},
+        {"the call record", "over the elements", [](CheckedKQ& unit) { unit.Init().paramTablePlace = TestKQ::kElements; }},
+        {"the number of panel element 0", "it is another's", [](CheckedKQ& unit) { unit.Panel(0).dcoIdx = 1; }},
+        {"the record of panel element 1", "that of another element", [](CheckedKQ& unit) { unit.Panel(1).statusOffset = unit.Panel(0).statusOffset; }},
+        {"the record of panel element 0", "of another type", [](CheckedKQ& unit) { unit.Panel(0).tmi = TestKQ::kTerminals + 1; }},
+        {"the types of panel element 0", "no such type", [](CheckedKQ& unit) { unit.Panel(0).tmi = 99; }},
+        {"the values of panel element 1", "a number is no text", [](CheckedKQ& unit) { unit.Panel(1).transferOffset = unit.Panel(0).transferOffset; }},
+        {"the values of panel element 0", "a text is no number", [](CheckedKQ& unit) { unit.Panel(0).opDataOffset = unit.Panel(1).opDataOffset; }},
+        {"the values of panel element 2", "outside", [](CheckedKQ& unit) { unit.Panel(2).opDataOffset = 0x100000; }},
+        {"the pointer of panel element 0", "over the program's own data", [](CheckedKQ& unit) { unit.Panel(0).valueSlot = unit.Panel(1).transferOffset; }},
+        {"the pointer of panel element 1", "that of another element", [](CheckedKQ& unit) { unit.Panel(1).valueSlot = unit.Panel(0).valueSlot; }},
+        {"the array view of panel element 0", "on a number", [](CheckedKQ& unit) { unit.Panel(0).arrayView = unit.Place(unit.Add(TDRAlignedBlock(64, 4))); }},
+        {"the copy routine of panel element 0", "a number copied as a text", [](CheckedKQ& unit) { unit.Panel(0).copyProcIdx = 7; }},
+        {"the copy routine of panel element 0", "a number copied as an array", [](CheckedKQ& unit) { unit.Panel(0).copyProcIdx = 9; }},
+        {"the copy routine of panel element 0", "more bytes than it has", [](CheckedKQ& unit) { unit.Panel(0).copyProcIdx = 4; }},
+        {"the copy routine of panel element 0", "a number as texts", [](CheckedKQ& unit) { unit.Panel(0).copyProcIdx = 14; }},
+        {"the copy routine of panel element 1", "a text copied as a number", [](CheckedKQ& unit) { unit.Panel(1).copyProcIdx = 3; }},
+        {"the terminal of panel element 0", "there are only three", [](CheckedKQ& unit) { unit.Panel(0).connNum = 3; }},
+        {"the terminal of panel element 0", "that is a text", [](CheckedKQ& unit) { unit.Panel(0).connNum = 1; }},
+    };
+    for (const auto& c : cases) {
+        DebugLines reports;
+        CheckedKQ unit;
+        unit.MakeDataSpace();
+        c.change(unit);
+        EXPECT_EQ(FindMisfit(unit.dataSpace), c.misfit) << c.name;
+    }
+}
+
+TEST(TableCheck, KnowsWhereTheCodeEnds)
+{
+    for (int32_t FPDCOInfoTableEntry::*offset :
+         {&FPDCOInfoTableEntry::toOperateHook, &FPDCOInfoTableEntry::fromOperateHook, &FPDCOInfoTableEntry::customCopyOffset}) {
+        TestKQ unit({{GetiL(), kCustomCopyProc}});
+        unit.code = NewCodeBlock(64);
+        unit.MakeDataSpace();
+        EXPECT_EQ(FindMisfit(unit.dataSpace), "");
+        static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 64;
+        EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0");
+    }
+}

@@ -1,0 +1,90 @@
+#include "platform/StreamQueue.h"
+#include <algorithm>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <memory>
+#include <string>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+// A pipe that takes 64 KB as long as nobody reads.
+class PipeQueue {
+public:
+    PipeQueue() { EXPECT_EQ(m_error, 0); }
+    ~PipeQueue()
+    {
+        for (const int end : m_ends)
+            ::close(end);
+    }
+    void Write(const std::string& line, TextKind kind) { queue.Write(line + "\n", kind); }
+    // Up to the line given.
+    std::vector<std::string> ReadTo(const std::string& last)
+    {
+        std::vector<std::string> lines{""};
+        for (char byte; ::read(m_ends[0], &byte, 1) == 1 && !(byte == '\n' && lines.back() == last);)
+            if (byte == '\n')
+                lines.emplace_back();
+            else
+                lines.back() += byte;
+        return lines;
+    }
+
+private:
+    int m_ends[2];
+    const int m_error = ::pipe2(m_ends, O_CLOEXEC);
+    const std::unique_ptr<char[]> m_room{new char[StreamQueue::kRoom]};
+
+public:
+    StreamQueue queue{m_ends[1], m_room.get()};
+};
+
+constexpr int32_t kMost = 60'000;
+
+}  // namespace
+
+TEST(StreamQueue, KeepsWhatMustBeReadAndSaysHowMuchElseIsMissing)
+{
+    constexpr int kLines = 4000;
+    PipeQueue pipe;
+    for (int i = 0; i < kLines; i++) {
+        pipe.Write("plain " + std::string(80, '.') + std::to_string(i), TextKind::kPlain);
+        if (i % 10 == 0)
+            pipe.Write("told " + std::to_string(i / 10), TextKind::kMustBeRead);
+    }
+    pipe.Write("the end", TextKind::kMustBeRead);
+    int told = 0, plain = 0, missing = 0;
+    for (const std::string& line : pipe.ReadTo("the end")) {
+        if (line.starts_with("told")) {
+            EXPECT_EQ(line, "told " + std::to_string(told++));
+        } else if (line.starts_with("plain")) {
+            EXPECT_EQ(std::stoi(line.substr(86)), plain++ + missing);
+        } else if (line.starts_with("(")) {
+            missing += std::stoi(line.substr(1));
+        }
+    }
+    EXPECT_EQ(told, kLines / 10);
+    EXPECT_GT(missing, 0);
+    EXPECT_EQ(plain + missing, kLines);
+
+    int32_t patience = kMost;
+    pipe.queue.Finish(&patience);
+    pipe.Write("more", TextKind::kPlain);
+    EXPECT_EQ(pipe.ReadTo("more").size(), 1u);
+}
+
+TEST(StreamQueue, WritesLastLinesBehindAllOthersIfSomebodyReads)
+{
+    PipeQueue pipe;
+    const std::string line(1000, 'x');
+    for (int i = 0; i < 100; i++)
+        pipe.Write(line, TextKind::kMustBeRead);
+    std::vector<std::string> lines;
+    std::thread reader([&] { lines = pipe.ReadTo("crashed"); });
+    pipe.queue.WriteFromHandler("crashed\n", kMost);
+    reader.join();
+    ASSERT_EQ(lines.size(), 101u);
+    EXPECT_EQ(std::ranges::count(lines, line), 100);
+}
