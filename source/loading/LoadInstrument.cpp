@@ -508,11 +508,16 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
         unit = pass.Unit();
         misfit = pass.Misfit();
     }
-    if (!error.Failed())
-        error = ResolveWaiting(unit, load);
-    if (!error.Failed())
-        panels.KeepImage(unit, image.Detach());
-    CloseSource(source, unit, load);
+    const MgErr thrown = CodeOf([&] {  // also without memory for these a unit that fails goes
+        if (!error.Failed())
+            error = ResolveWaiting(unit, load);
+        if (!error.Failed())
+            panels.KeepImage(unit, image.Detach());
+        CloseSource(source, unit, load);
+        return kNoErr;
+    });
+    if (thrown)
+        error = LoadFailure(thrown, kLoadFailed);
     if (error.Failed()) {
         Fail(identity, load, error, std::exchange(unit, nullptr), misfit);
     } else {

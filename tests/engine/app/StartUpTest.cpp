@@ -125,9 +125,14 @@ TEST(StartUp, MemoryMayBeShort)
     for (const int32_t after : {0, 1, 7, 40, 200, 1000, 2500, 5000, 10000, 20000, 40000}) {
         std::vector<StartStep> core = CoreSteps(), support = SupportSteps(), app = AppSteps();
         app.push_back({"quit", [] { return WQuit(), kNoErr; }});
-        const FailingAllocation failing(after, 10);
-        const MgErr err = CodeOf([&] { return RunEngine(std::move(core), std::move(support), std::move(app)); });
-        EXPECT_TRUE(!err || FailingAllocation::HasFailed()) << err;
+        MgErr err = kNoErr;
+        bool wasHit = false;
+        {
+            const FailingAllocation failing(after, 10);
+            err = CodeOf([&] { return RunEngine(std::move(core), std::move(support), std::move(app)); });
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_TRUE(!err || wasHit) << err;
         EXPECT_TRUE(TheContextLists().contexts.empty() && TheContextLists().systems.empty()) << after;
     }
     lines.Take();

@@ -34,6 +34,7 @@ TEST_F(PanelsOfStoppedUnits, AreNotAwaited)
                               [](Gexon*) { (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false); }};
     Place("doubles.kq");
     for (const Stop stop : kWays) {
+        RunUntil([] { return !HeldConnection(GetMyComputerJQContext()->GetRTProtocol()); });  // there is one host at a time
         Gexon* const unit = Load("draws.kq");
         PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
         RunUntilAsked(host, unit);

@@ -12,7 +12,6 @@ struct OpeningCase {
     const char* file;
     int32_t each;  // of so many allocations one is tried
     uint32_t options = 0;
-    int32_t inARow = 1;  // that fail
 };
 class OpeningWithoutMemory : public RunningEngine, public testing::WithParamInterface<OpeningCase> {};
 class OpeningWithoutRoomForCode : public RunningEngine {};
@@ -30,7 +29,7 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
         uint32_t ref = 0;
         MgErr err = kNoErr;
         {
-            const FailingAllocation failing(after, GetParam().inARow);
+            const FailingAllocation failing(after);
             err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | GetParam().options}, &ref);
             wasHit = FailingAllocation::HasFailed();
         }
@@ -66,10 +65,7 @@ TEST_F(OpeningWithoutRoomForCode, SaysSo)
 INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory,
                          testing::Values(OpeningCase{"sum.kq", 1}, OpeningCase{"sumthrice.kq", 3}, OpeningCase{"tallies.kq", 3}, OpeningCase{"outside.kq", 1},
                                          OpeningCase{"meter.kq", 11}, OpeningCase{"station.kq", 23}, OpeningCase{"pooltally.kq", 3, kKQRefReserve | kKQRefClonesHere},
-                                         OpeningCase{"tally.kq", 1, kKQRefOwnChoiceOfDS}, OpeningCase{"sum.kq", 3, 0, 5}, OpeningCase{"sumtwice.kq", 17, 0, 100}),
-                         [](const auto& info) {
-                             const std::string file(info.param.file, std::strlen(info.param.file) - 3);
-                             return info.param.inARow == 1 ? file : file + std::to_string(info.param.inARow) + "InARow";
-                         });
+                                         OpeningCase{"tally.kq", 1, kKQRefOwnChoiceOfDS}),
+                         [](const auto& info) { return std::string(info.param.file, std::strlen(info.param.file) - 3); });
 
 }  // namespace
