@@ -3,6 +3,7 @@
 #include "app/events/MainLoop.h"
 #include "app/start/CrashReport.h"
 #include "app/start/StartUp.h"
+#include "core/JQExcept.h"
 #include "platform/Console.h"
 #include "platform/FileSystem.h"
 #include <atomic>
@@ -41,7 +42,8 @@ static void WaitForTheFolder()
     target::lock(file);
 }
 
-int main(int argc, char** argv)
+// 0: it has run, and ended well.
+static int Run(int argc, char** argv)
 {
     std::signal(SIGPIPE, SIG_IGN);  // programs run on when nobody reads what the engine says any more
     std::filesystem::path folder = argc > 1 ? std::filesystem::path(argv[1]) : DefaultFolder();
@@ -65,4 +67,12 @@ int main(int argc, char** argv)
     StartFailure failure = GetStartFailure();
     std::fprintf(stderr, "The engine did not start: %s failed with error %d\n", failure.step ? failure.step : "it", int(failure.err));
     return 1;
+}
+
+int main(int argc, char** argv)
+{
+    int status = 1;
+    if (const MgErr err = CodeOf([&] { status = Run(argc, argv); }))
+        std::fprintf(stderr, "The engine did not start: error %d\n", int(err));
+    return status;
 }

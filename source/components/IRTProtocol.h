@@ -42,4 +42,5 @@ public:
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.
     virtual bool SendExecOpenFP(DataSpace*, uint32_t flags, QElement*) { return false; }
     virtual bool SendExecCloseFP(DataSpace*, QElement*) { return false; }
+    virtual void ResumeStoppedClumps() {}  // which wait for a host: he may never answer, or only when the main thread has time for him
 };

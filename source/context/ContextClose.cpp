@@ -2,12 +2,15 @@
 // loaded into the context goes; the end of that operation takes down the context itself.
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
+#include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextImports.h"
+#include "context/ContextIterators.h"
 #include "context/ContextLists.h"
 #include "context/ContextNotify.h"
 #include "context/JQContext.h"
+#include "context/KQTypes.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThThread.h"
 #include "types/core/variants/TagDataTable.h"
@@ -134,7 +137,48 @@ void JQContext::PostedCloseJQContext(void* object, void* force, void* skip, void
         return;
     if (force && context->TotalRefCnt() > 1)
         DBG_REPORT(kDWarn, "Force delete on " << context << " is not implemented yet");
-    context->ReleaseRef();
+    if (!context->WaitsForItsUnits())
+        context->ReleaseRef();
+}
+
+// By itself, or for a client.
+static bool Runs(Gexon* unit)
+{
+    const uint32_t state = Component<IGexon>::Get().GetKQExecState(unit);
+    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
+}
+
+int32_t JQContext::HasRunningUnits(void* context, void*, void*, void*)
+{
+    TestSetIterator unit(static_cast<const JQContext*>(context));
+    while (unit && !Runs(*unit))
+        ++unit;
+    return *unit != nullptr;
+}
+
+// Whoever had the application has gone, and nobody shall wait for its units: it closes when the last one has ended.
+bool JQContext::WaitsForItsUnits()
+{
+    if (TotalRefCnt() > 1 || Component<IJQMain>::Get().IsAppExiting() || !HasRunningUnits(this, nullptr, nullptr, nullptr))
+        return false;
+    {
+        std::lock_guard lock(TheContextLists().lock);
+        if (m_references != 1)
+            return false;  // somebody has just opened it again
+        m_closing = true;
+    }
+    for (TestSetIterator unit(this); unit; ++unit)
+        if (IKQExecutionState* const state = Component<IGexon>::Get().GetExecutionInterface(*unit); Runs(*unit) && state->KQType() != kPxCallerKQ)
+            (void)ContextResetKQ(state->DataBlock(), 0);  // clients' calls were stopped with their references
+    return !Component<IJQMain>::Get().WPostUserProc(
+        {.proc = PostedCloseJQContext, .args = {this}, .disturbs = Disturbs::kCalls, .hold = HasRunningUnits});
+}
+
+void JQContext::DoPostedCloses()
+{
+    for (ContextListIter context; JQContext* const each = context.GetContext(); context.NextContext())
+        for (int32_t left = Component<IJQMain>::Get().PurgePostedProcs(PostedCloseJQContext, each); left > 0; left--)
+            each->ReleaseRef();
 }
 
 int32_t JQContext::CloseNow()

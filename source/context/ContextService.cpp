@@ -181,6 +181,7 @@ static void CloseLeftContexts()
 static void StopContexts()
 {
     CloseAllUnits();
+    JQContext::DoPostedCloses();
     CloseFixedObjects();
     CloseLeftContexts();
     gContextConfigDefaults.FreeAll();

@@ -82,6 +82,7 @@ public:
     uint32_t TotalRefCnt() const;
     void Purge();                     // closes it soon if nobody holds it
     // Ends the contexts whose close has finished; the linker calls it at the end of each close operation.
+    static void DoPostedCloses();  // behind the main loop, which does them else
     static MgErr ProcessCtxtUninitQueue();
     uint32_t ResetRefCountsForShutdown();
     void Mark(int32_t mode);          // 0: closing, 1: no further application references, 2: both
@@ -189,6 +190,8 @@ private:
     static MgErr CloseLinkObjs(JQContext*);
     static MgErr ProcessUninitQueue(JQContext*);
     static void PostedCloseJQContext(void* context, void* force, void* skip, void*);
+    bool WaitsForItsUnits();
+    static int32_t HasRunningUnits(void* context, void*, void*, void*);
     static void PostedCheckKQStates(void* context, void*, void*, void*);
     static uint32_t AssignAtomicID(uint32_t flags);
 

@@ -98,6 +98,8 @@ bool RTProtocolInterface::SendExecCloseFP(DataSpace* dataSpace, QElement* clump)
     return true;
 }
 
+void RTProtocolInterface::ResumeStoppedClumps() { ::ResumeStoppedClumps(); }
+
 int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t element)
 {
     QElement* const waiting = dataSpace ? QEFromIdx(dataSpace->Header(), element) : nullptr;

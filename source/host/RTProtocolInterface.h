@@ -26,6 +26,7 @@ public:
     void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override;
     bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* clump) override;
     bool SendExecCloseFP(DataSpace* dataSpace, QElement* clump) override;
+    void ResumeStoppedClumps() override;
     int32_t RJQUQSynchronize(DataSpace* dataSpace, int32_t element) override;
 };
 

@@ -7,6 +7,8 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/Surely.h"
+#include "core/memory/LettingGo.h"
 #include "core/memory/MemoryWatch.h"
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
@@ -459,13 +461,17 @@ static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
         LinkObj::CloseOperation::GCloseOp().SetPrincipalObject(unit->m_linkObj);
 }
 
+// What the load has begun goes, whether or not there is memory to tell of it.
 static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, Gexon* unit, const std::string& misfit = "")
 {
-    const std::string why = LoadErrorText(error) + (misfit.empty() ? "" : ": " + misfit);
-    ReportLoadFailure(identity, error, why);
-    load->NoteProblem(identity, why);
+    const LettingGo reserve;
+    Surely([&] {
+        const std::string why = LoadErrorText(error) + (misfit.empty() ? "" : ": " + misfit);
+        ReportLoadFailure(identity, error, why);
+        load->NoteProblem(identity, why);
+    });
     if (error.system == kMemErr && unit && unit->m_linkObj)
-        NoteWhoLoses(unit->m_linkObj);
+        Surely([&] { NoteWhoLoses(unit->m_linkObj); });
     Discard(unit);
 }
 
@@ -502,11 +508,16 @@ static Gexon* LoadUnit(MgErr* err, const LinkIdentity& identity, LoadInstrumentS
         unit = pass.Unit();
         misfit = pass.Misfit();
     }
-    if (!error.Failed())
-        error = ResolveWaiting(unit, load);
-    if (!error.Failed())
-        panels.KeepImage(unit, image.Detach());
-    CloseSource(source, unit, load);
+    const MgErr thrown = CodeOf([&] {  // also without memory for these a unit that fails goes
+        if (!error.Failed())
+            error = ResolveWaiting(unit, load);
+        if (!error.Failed())
+            panels.KeepImage(unit, image.Detach());
+        CloseSource(source, unit, load);
+        return kNoErr;
+    });
+    if (thrown)
+        error = LoadFailure(thrown, kLoadFailed);
     if (error.Failed()) {
         Fail(identity, load, error, std::exchange(unit, nullptr), misfit);
     } else {

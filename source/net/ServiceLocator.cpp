@@ -33,6 +33,16 @@ static std::string Normalized(std::string_view name) { return EscapeForURI(name.
 
 namespace {
 
+// Without memory for the request, its end is still told.
+template <class Begin> void Begun(const LocatorDone& done, Begin begin)
+{
+    try {
+        begin();
+    } catch (const std::bad_alloc&) {
+        Complete(done, kMemErr);
+    }
+}
+
 struct RegisteredName {
     std::string name;
     bool isExplicit;  // outside code remembered it, and may leave it to us
@@ -109,8 +119,8 @@ void ManageSLRegisteredJQServices::BeginPostponed()
 
 void ManageSLRegisteredJQServices::Begin()
 {
-    SvcLocUtil_RemoveServiceTree(SvcLocUtil_GetJQTreeName(), SvcLocUtil_GetServiceLocatorTimeout(), true,
-                                 {[](MgErr, void*) { gManageSLRegisteredJQServices.CleanedUp(); }, nullptr});
+    const LocatorDone done{[](MgErr, void*) { gManageSLRegisteredJQServices.CleanedUp(); }, nullptr};
+    Begun(done, [&] { SvcLocUtil_RemoveServiceTree(SvcLocUtil_GetJQTreeName(), SvcLocUtil_GetServiceLocatorTimeout(), true, done); });
 }
 
 void ManageSLRegisteredJQServices::Stop()
@@ -210,16 +220,6 @@ std::string Mapping(uint16_t port)
 RequestIsWanted IsWanted(const LocatorDone& done)
 {
     return done.isWanted ? RequestIsWanted([done] { return done.IsWanted(); }) : nullptr;
-}
-
-// Without memory for the request, its end is still told.
-template <class Begin> void Begun(const LocatorDone& done, Begin begin)
-{
-    try {
-        begin();
-    } catch (const std::bad_alloc&) {
-        Complete(done, kMemErr);
-    }
 }
 
 }  // namespace

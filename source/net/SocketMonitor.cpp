@@ -54,7 +54,9 @@ private:
     std::vector<SocketWait> m_waits;
 
     ThMutex m_requestRights = nullptr;
-    std::vector<WatchRequest> m_requests;
+    std::vector<WatchRequest> m_requests;  // has room for what may be asked next: without that a listener would be deaf for good
+    std::vector<WatchRequest> m_taken;     // the thread's, with as much room
+    size_t m_started = 0;
     int32_t m_wakeUp[2] = {-1, -1};
     ThThread m_thread = nullptr;
     std::atomic<bool> m_running{false}, m_exited{false};
@@ -104,15 +106,22 @@ void Monitor::Stop()
     ThMutexDestroy(m_requestRights);
     m_requestRights = nullptr;
     m_requests.clear();
+    m_taken.clear();
+    m_started = 0;
     m_watched.clear();
     m_waits.clear();
 }
 
 MgErr Monitor::Ask(const char* who, const WatchRequest& request)
 {
+    constexpr size_t kMostRequests = 6;  // of a connection, until the thread takes them
     ThMutexHolder lock(m_requestRights);
     try {
+        if (request.kind == RequestKind::kStart)
+            m_requests.reserve(std::max(m_requests.capacity(), (m_started + 1) * kMostRequests));
         m_requests.push_back(request);
+        m_started += request.kind == RequestKind::kStart;
+        m_started -= request.kind == RequestKind::kStop;
     } catch (const std::bad_alloc&) {
         DBG_REPORT(kDPrintf, who << "Xfer buffer full");
         return kFailureErr;
@@ -203,16 +212,17 @@ void Monitor::Report()
 
 void Monitor::Apply()
 {
-    std::vector<WatchRequest> requests;
     {
         ThMutexHolder lock(m_requestRights);
         // A start must find room: the whole batch waits for it.
         m_watched.reserve(m_watched.size() + m_requests.size());
         m_waits.reserve(m_watched.capacity());
-        requests.swap(m_requests);
+        m_taken.reserve(m_requests.capacity());
+        m_taken.swap(m_requests);
     }
-    for (const WatchRequest& request : requests)
+    for (const WatchRequest& request : m_taken)
         Apply(request);
+    m_taken.clear();
 }
 
 void Monitor::Apply(const WatchRequest& request)

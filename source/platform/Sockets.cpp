@@ -1,4 +1,5 @@
 #include "platform/Sockets.h"
+#include "platform/ThreadOwn.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
@@ -144,7 +145,7 @@ void WakeUpDrain(int32_t readEnd)
 
 int32_t SocketsWait(std::vector<SocketWait>& sockets, int32_t ms)
 {
-    static constinit thread_local std::vector<pollfd> polled;  // whoever waits does so again and again
+    std::vector<pollfd>& polled = ThreadOwn<std::vector<pollfd>>();  // whoever waits does so again and again
     polled.clear();
     polled.reserve(sockets.size());
     for (const SocketWait& one : sockets)  // the system always tells of a hang-up: only a negative number stops that

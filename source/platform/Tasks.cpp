@@ -1,5 +1,6 @@
 #include "platform/Console.h"
 #include "platform/Recorder.h"
+#include "platform/ThreadOwn.h"
 #include "platform/WordLocks.h"
 #include <algorithm>
 #include <cerrno>
@@ -78,22 +79,45 @@ static void FreeTask(Task* task)
     task->id = 0;
 }
 
-static void BecomeCurrent(Task* task)
+static constinit thread_local ThreadEnd* gLatestEnd = nullptr;
+
+// What the thread does then may wait still, so it stays a task until that is over.
+static void EndThread(void*)
 {
-    // Runs after the thread's C++ destructors, which may still wait.
-    static const pthread_key_t leaving = [] {
+    while (ThreadEnd* const end = gLatestEnd) {
+        gLatestEnd = end->earlier;
+        end->proc();
+        end->proc = nullptr;
+    }
+    if (Task* const task = gCurrentTask)
+        FreeTask(task);
+    gCurrentTask = nullptr;
+    gCurrentTaskId = 0;
+}
+
+static void CallEndThread()
+{
+    static const pthread_key_t ending = [] {
         pthread_key_t key;
-        pthread_key_create(&key, [](void* task) {
-            FreeTask(static_cast<Task*>(task));
-            gCurrentTask = nullptr;
-            gCurrentTaskId = 0;
-        });
+        pthread_key_create(&key, EndThread);
         return key;
     }();
-    static thread_local const RoomForCrash room;
+    pthread_setspecific(ending, &gLatestEnd);  // any value but null
+}
+
+void AtThreadEnd(ThreadEnd* end, void (*proc)())
+{
+    *end = {proc, gLatestEnd};
+    gLatestEnd = end;
+    CallEndThread();
+}
+
+static void BecomeCurrent(Task* task)
+{
+    (void)ThreadOwn<RoomForCrash>();
     gCurrentTask = task;
     gCurrentTaskId = uint32_t(task->id);
-    pthread_setspecific(leaving, task);
+    CallEndThread();
     KernelLock lock;
     task->hostThread = gettid();
     if (task->spawned)
@@ -136,7 +160,7 @@ static void* RunTask(void* argument)
         RecordEvent(kEventTaskDestroyed, {0, uint32_t(self->id)});
     KernelLock lock;
     self->ending = true;
-    ++self->deleteSafe;  // the thread's C++ destructors may still wait, and nobody can jump back here
+    ++self->deleteSafe;  // what the thread does at its end may still wait, and nobody can jump back here
     return nullptr;
 }
 

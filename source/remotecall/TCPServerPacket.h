@@ -4,6 +4,7 @@
 #pragma once
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "core/memory/MemoryWatch.h"
 #include "files/paths/PathRef.h"
 #include "types/core/descriptors/TDR.h"
 #include <array>
@@ -26,11 +27,13 @@ public:
 
     template <class Put> [[nodiscard]] MgErr Build(Put putAll)
     {
-        return CodeOf([&] {
+        const MemoryWatch memory;  // what wasn't written for want of it would look like a value
+        const MgErr err = CodeOf([&] {
             putAll();
             OrThrow(AllocatePacket());
             putAll();
         });
+        return err || !memory.WasShort() ? err : kMemErr;
     }
     [[nodiscard]] MgErr AllocatePacket();  // ends the measuring. kMemErr
     uint32_t GetSize() const { return m_size; }  // 0 while it measures

@@ -1,10 +1,14 @@
 #include "remotecall/TCPServerRequestHandler.h"
 #include "components/IJQMain.h"
 #include "core/DebugStream.h"
+#include "core/memory/MemoryWatch.h"
 
 void TCPServerRequestHandler::Handle(std::unique_ptr<TCPServerRequestHandler> request)
 {
-    request->InflateFromFlat();
+    const MemoryWatch memory;  // for want of it the request may look like another one, or like a wrong one
+    const MgErr err = CodeOf([&] { request->InflateFromFlat(); });
+    if (err || memory.WasShort())
+        request->m_error = err ? err : kMemErr;
     request->m_source.body = nullptr;
     if (request->m_error || request->CanExecuteImmediatelySelf())
         Execute(std::move(request));

@@ -13,7 +13,7 @@
 #include "files/resources/ResourceManager.h"
 #include "net/AccessLists.h"
 #include "net/AccessQuestions.h"
-#include "net/NConn.h"
+#include "net/Listening.h"
 #include "net/ServiceLocator.h"
 #include "platform/Host.h"
 #include "remotecall/ServerConnection.h"
@@ -83,47 +83,20 @@ static void LetIn(uint32_t listener, const NCAddr& peer, uint32_t socket, bool i
     NCClose(socket);
 }
 
-static void Accept(uint32_t listener, const JQContext* context, const NCAddr& peer, uint32_t socket)
+static void Accept(uint32_t listener, uint32_t socket, const NCAddr& peer)
 {
+    const Listener* const found = FindBy(&Listener::listener, listener);
+    if (!found)
+        return void(NCClose(socket));
+    JQContext* const context = found->context;
     AskForNewcomer(socket, RulesOf(context, &ContextConfig::tcp), peer.ip, [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
-}
-
-static void ListenCallback(NCEvt* event, uint32_t socket);
-
-// Those who wait already are let in at once.
-static MgErr WaitForClients(uint32_t listener, JQContext* context)
-{
-    for (;;) {
-        uint32_t socket = 0;
-        NCAddr peer{};
-        const MgErr err = NCWaitOnListen(listener, -1, ListenCallback, 0, &socket, &peer);
-        if (err)
-            return err == kInProgressErr ? kNoErr : err;
-        Accept(listener, context, peer, socket);
-    }
+    CntxtNotifyObservers(context, kContextServerStarted);
 }
 
 static void CloseListener(uint32_t socket)
 {
     if (std::erase_if(gListeners, [=](const Listener& one) { return one.listener == socket; }))
         NCClose(socket);
-}
-
-// The first error may be that of a client who left before he was let in: the listener goes on.
-static void ListenCallback(NCEvt* event, uint32_t socket)
-{
-    const Listener* const found = FindBy(&Listener::listener, socket);
-    if (!found)
-        return;
-    JQContext* const context = found->context;
-    if (!event->err)
-        Accept(socket, context, event->peer.addr, event->peer.newConn);
-    if (WaitForClients(socket, context))
-        if (const MgErr err = WaitForClients(socket, context)) {
-            DBG_REPORT(kDPrintf, "TCP KQ Server listener has closed with err " << err << ".");
-            CloseListener(socket);
-        }
-    CntxtNotifyObservers(context, kContextServerStarted);
 }
 
 // -- Where it listens
@@ -145,7 +118,7 @@ static MgErr Listen(JQContext* context, uint16_t* port)
     if (const MgErr err = NCCreateListenerLow(&any, &listener, 0, port))
         return err;
     gListeners.push_back({context, listener, *port});
-    const MgErr err = WaitForClients(listener, context);
+    const MgErr err = KeepListening(listener, Accept);
     if (err)
         CloseListener(listener);
     return err;

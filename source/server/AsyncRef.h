@@ -8,6 +8,7 @@
 #include "core/JQExcept.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/Counted.h"
+#include "core/memory/MemoryWatch.h"
 #include "server/ServerCalls.h"
 #include <string>
 
@@ -65,9 +66,13 @@ public:
         (void)CodeOf([&] { eStr = errorText; });  // without memory the error must do
         if (!cbak)
             return;
-        if (!err && reply && IsAwaited())
+        if (!err && reply && IsAwaited()) {
+            const MemoryWatch memory;
             if (const MgErr failed = CodeOf([&] { ReadReply(reply); }))  // without memory the caller still hears of it
                 err = failed;
+            if (memory.WasShort())
+                err = kMemErr;  // whatever it looked like
+        }
         if (err)
             OpeningFailed();
         cbak(static_cast<Ref*>(this), uDat);

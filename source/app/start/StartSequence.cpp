@@ -1,5 +1,6 @@
 #include "app/start/StartSequence.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 
 StartStep ServiceStep(IServiceObject* service, OnStartError onError)
 {
@@ -10,9 +11,8 @@ MgErr StartSequence::Start()
 {
     m_failed = nullptr;
     m_started.clear();
-    m_started.reserve(m_steps.size());
     for (const StartStep& step : m_steps) {
-        MgErr err = step.start();
+        const MgErr err = CodeOf(step.start);
         if (err == kNoErr) {
             m_started.push_back(&step);
             continue;

@@ -27,7 +27,7 @@ template <size_t kCount> std::vector<StartStep> StartTable(StartStep (&&steps)[k
 
 class StartSequence {
 public:
-    explicit StartSequence(std::vector<StartStep> steps) : m_steps(std::move(steps)) {}
+    explicit StartSequence(std::vector<StartStep> steps) : m_steps(std::move(steps)) { m_started.reserve(m_steps.size()); }
 
     // The error of the step that stopped the start, which FailedStep names. What had started is still up.
     [[nodiscard]] MgErr Start();

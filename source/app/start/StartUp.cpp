@@ -10,6 +10,7 @@
 #include "app/events/WTimers.h"
 #include "app/events/Window.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
 #include <utility>
 
@@ -100,11 +101,13 @@ MgErr RunEngine(std::vector<StartStep> coreSteps, std::vector<StartStep> support
         MainLoop_Default::Inst()->CancelStop();  // one that came after the earlier engine's end; the first engine may be stopped before it starts
     MgErr err = core.Start();
     if (!err) {
-        err = RunApp(support);
+        err = CodeOf([&] { return RunApp(support); });
         support.Stop();
     }
     core.Stop();
     gStartFailure = FirstFailure({&core, &support, &app});
+    if (err && !gStartFailure.err)
+        gStartFailure.err = err;  // between the steps
     gAppSequence = nullptr;
     gJQReady = -1;
     return err;
@@ -117,7 +120,7 @@ int32_t EmbeddedAppRun(const char* appName)
     if (!appName[0])
         DBG_REPORT(kDAbort, "Empty appFileName sent to MGInitAppGlobals.");
     gMGApp = JQMGAppInterfaceGet();
-    MgErr err = RunEngine(CoreSteps(), SupportSteps(), AppSteps());
+    const MgErr err = CodeOf([] { return RunEngine(CoreSteps(), SupportSteps(), AppSteps()); });
     ReleaseDbgInfoSettings(&gDbgInfoSettings);
     return err != kNoErr;
 }

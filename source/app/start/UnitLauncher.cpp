@@ -123,6 +123,46 @@ static bool OpenStartupKQs(LoadStateFlags flags)
     return opened;
 }
 
+// The application then waits for a debugger on another machine, which runs it.
+static bool WaitsForDebugger()
+{
+    JQContext* const context = GetMyComputerJQContext();  // null: the engine is stopping already
+    return context && context->Config().debugServerEnabled && context->Config().debugServerWaitOnLaunch;
+}
+
+// -- What waits for that. Debugging can turn out to be impossible later, as when nobody takes the name by which debuggers find the engine: then it runs
+// without them.
+
+static std::vector<Gexon*>& Waiting()
+{
+    static std::vector<Gexon*> units;
+    return units;
+}
+static void WaitsNoLonger(void* unit) { std::erase(Waiting(), unit); }  // it has run, or goes
+static int32_t StillWaits(void*, void*, void*, void*) { return !Waiting().empty() && WaitsForDebugger(); }
+
+static void RunWithoutDebugger(void*, void*, void*, void*)
+{
+    for (Gexon* const unit : std::vector<Gexon*>(Waiting()))
+        (void)ContextRunKQ(unit, 0, 1, 0);  // unless somebody runs it just now
+}
+
+// The unit itself, or those of an archive that say so.
+static bool RunsFirst(const Gexon* unit, const PathRef& application)
+{
+    const ConstPath path = unit->m_identity.GetPath();
+    return path && (path->IsEqual(application, kExactCase) || (unit->m_persistFlags1 & kKQRunsWhenOpened && path->IsWithin(application, kExactCase)));
+}
+
+static void WaitForDebugger(const PathRef& application)
+{
+    for (Gexon* unit = GetMyComputerJQContext()->FirstKQ(); unit; unit = unit->m_testSet.next)
+        if (RunsFirst(unit, application) && RTSetCleanupProcForKey(unit, WaitsNoLonger, unit, kCleanupOnIdle))
+            Waiting().push_back(unit);
+    TellUser(application.ToString(PathRef::kStringDisplay) + " waits for a debugger, who runs it", kDPrintf);
+    (void)Component<IJQMain>::Get().WPostUserProc({.proc = RunWithoutDebugger, .disturbs = Disturbs::kEvents, .hold = StillWaits});
+}
+
 // An application is one unit's file, which calls the others.
 static MgErr OpenApplication(LoadStateFlags flags)
 {
@@ -135,19 +175,14 @@ static MgErr OpenApplication(LoadStateFlags flags)
         return kNotFoundErr;
     }
     const MgErr err = OpenAndReport(gMyComputerJQContext, application, flags);
+    if (!err && flags.Has(LoadStateFlags::kForceIdle))
+        WaitForDebugger(application);
     if (err) {
         (void)EJQLogLevel0(kStartupAppInvalidErr, "Not a valid startup application");
         TellUser(StartupText(5, "Not a valid startup application"), kDWarn);
     }
     (void)LogStartupAppDependencies(gMyComputerJQContext, &application);
     return err;
-}
-
-// The application then waits for a debugger on another machine, which runs it.
-static bool WaitsForDebugger()
-{
-    JQContext* const context = GetMyComputerJQContext();  // null: the engine is stopping already
-    return context && context->Config().debugServerEnabled && context->Config().debugServerWaitOnLaunch;
 }
 
 // -- The launcher

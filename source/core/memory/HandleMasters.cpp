@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThMutex.h"
+#include "platform/ThreadOwn.h"
 #include <atomic>
 #include <malloc.h>
 #include <utility>
@@ -64,23 +65,22 @@ bool AddMasterBlock()
 }
 
 // What a thread leaves behind when it ends goes to the others.
-struct OwnMastersReturner {
-    bool armed = false;
-    ~OwnMastersReturner()
-    {
-        ZoneLock lock;
-        if (gOwnMasters.zoneAge == gMasterZoneAge)
-            gMemZone.free.TakeFrom(gOwnMasters.free, gOwnMasters.free.Count());
-    }
-};
-thread_local OwnMastersReturner gOwnMastersReturner;
+void GiveBackOwnMasters()
+{
+    const ZoneLock lock;
+    if (gOwnMasters.zoneAge == gMasterZoneAge)
+        gMemZone.free.TakeFrom(gOwnMasters.free, gOwnMasters.free.Count());
+    gOwnMasters = {};  // whoever ends after this may use some more
+}
+constinit thread_local ThreadEnd gGiveBack;
 
 void ForgetMastersOfEarlierZones()
 {
     if (gOwnMasters.zoneAge == gMasterZoneAge)
         return;
     gOwnMasters = {gMasterZoneAge, {}};
-    gOwnMastersReturner.armed = true;
+    if (!gGiveBack.proc)
+        AtThreadEnd(&gGiveBack, GiveBackOwnMasters);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "platform/Clock.h"
 #include "platform/Host.h"
 #include "platform/Tasks.h"
+#include "platform/ThreadOwn.h"
 #include <algorithm>
 #include <cstdio>
 #include <utility>
@@ -46,12 +47,9 @@ void LeaveThread(ThThread thread)
 // Once for each record: the task counts among its users from the start.
 void SetCurrentThread(ThThread thread)
 {
-    struct LeaverAtTheEnd {
-        bool armed = false;
-        ~LeaverAtTheEnd() { LeaveThread(std::exchange(gCurrentThread, nullptr)); }
-    };
-    static thread_local LeaverAtTheEnd leaver;
-    leaver.armed = true;
+    static constinit thread_local ThreadEnd leaves;
+    if (!leaves.proc)
+        AtThreadEnd(&leaves, [] { LeaveThread(std::exchange(gCurrentThread, nullptr)); });
     LeaveThread(std::exchange(gCurrentThread, thread));
 }
 

@@ -2,6 +2,7 @@
 #include "components/CodeEvents.h"
 #include "components/IDebugger.h"
 #include "components/IProbeRuntime.h"
+#include "components/IRTProtocol.h"
 #include "components/IRemotePanel.h"
 #include "core/DebugStream.h"
 #include "core/Temporarily.h"
@@ -46,7 +47,7 @@ public:
         m_count = m_entries.size();
         return removed;
     }
-    bool Contains(DataSpace* dataSpace)
+    bool Contains(const DataSpace* dataSpace)
     {
         const std::lock_guard guard(m_lock);
         return Find(dataSpace);
@@ -108,7 +109,7 @@ private:
         uint32_t since;
         uint32_t waits;
     };
-    Entry* Find(DataSpace* dataSpace)
+    Entry* Find(const DataSpace* dataSpace)
     {
         const auto found = std::ranges::find(m_entries, dataSpace, &Entry::dataSpace);
         return found == m_entries.end() ? nullptr : &*found;
@@ -263,6 +264,7 @@ DSHeader* RemQEKQEntry(QElement* clump, KQEntryRec* entry)
 }
 
 int32_t IsResetInProgress() { return gHResetDataSpaces.Count() != 0; }
+bool IsBeingReset(const DataSpace* dataSpace) { return gHResetDataSpaces.Contains(dataSpace); }
 
 void ResetDSRemove(DataSpace* dataSpace)
 {
@@ -306,6 +308,7 @@ int32_t ProcessResetDataSpaces()
     const LettingGo reserve;
     Component<IJQManager>::Get().WPurgeEvents(ResetExecOpenCloseFPEvents, nullptr);
     Component<IRemotePanel>::Get().FPPCheckFPAsyncRefs();
+    Component<IRTProtocol>::Get().ResumeStoppedClumps();
     StopCallsOfStoppedClumps();
     for (DataSpace* const dataSpace : gHResetDataSpaces.Copy())
         if (LetElementsEnd(dataSpace->Header()))

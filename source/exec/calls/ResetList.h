@@ -26,6 +26,7 @@ void EndCallIn(DataSpace* dataSpace);
 
 void ResetDSRemove(DataSpace* dataSpace);  // any thread; before the data space is freed
 int32_t IsResetInProgress();
+bool IsBeingReset(const DataSpace* dataSpace);  // which may have gone
 
 // A clump that waits inside an outside library notices nothing. Once a reset has lasted a second, and after each further one, the
 // hook is called to end such calls, whether or not somebody waits; on the start-up thread, without locks. Null removes it.

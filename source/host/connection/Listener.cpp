@@ -8,7 +8,7 @@
 #include "host/connection/RTEstablish.h"
 #include "host/connection/RTProtocol.h"
 #include "net/AccessQuestions.h"
-#include "net/NConn.h"
+#include "net/Listening.h"
 #include "net/ServiceLocator.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
@@ -58,6 +58,27 @@ MgErr RTProtocol::InitFPProtoServer()
     return kNoErr;  // the context lives without a host
 }
 
+static RTProtocol* FindListeningProtocol(const std::vector<RTProtocol*>& protocols, uint32_t listener)
+{
+    for (RTProtocol* const protocol : protocols)
+        if (protocol->Listener() == listener)
+            return protocol;
+    return nullptr;
+}
+
+// Who connects can load and run code: nothing that he says is looked at before this.
+static void Admit(uint32_t listener, uint32_t socket, const NCAddr& peer)
+{
+    AskForNewcomer(socket, HostRules, peer.ip, [=](bool isAllowed) {
+        if (!isAllowed)
+            RejectHostConnection(socket, kHostAddressRefused);
+        else if (RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener))
+            protocol->FinishListen(socket, peer);
+        else
+            NCClose(socket);
+    });
+}
+
 MgErr RTProtocol::OpenListener()
 {
     NCAddr any{};
@@ -67,7 +88,7 @@ MgErr RTProtocol::OpenListener()
         return err;
     }
     SvcLocUtil_RegisterService(ServiceName(m_context), m_port, SvcLocUtil_GetServiceLocatorTimeout(), {Ignore, nullptr});
-    const MgErr err = WaitForHostConnection();
+    const MgErr err = KeepListening(m_listener, Admit);
     DBG_REPORT(kDPrintf, "JQ RT: FP Protocol Server " << (err ? "failed to start" : "started") << " on Internet on port = " << m_port);
     if (err)
         CloseListener();
@@ -96,66 +117,6 @@ void RTProtocol::CloseListener()
         return;
     WithdrawService(m_context);
     NCClose(listener);
-}
-
-static RTProtocol* FindListeningProtocol(const std::vector<RTProtocol*>& protocols, uint32_t listener)
-{
-    for (RTProtocol* const protocol : protocols)
-        if (protocol->Listener() == listener)
-            return protocol;
-    return nullptr;
-}
-
-// Without memory for it, say, another turn of the main loop tries again: nobody else would.
-static void WaitOn(uint32_t listener)
-{
-    RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
-    if (!protocol || !protocol->WaitForHostConnection())
-        return;
-    const PostedCall call{[](void* same, void*, void*, void*) { WaitOn(reinterpret_cast<uint32_t>(same)); }, {reinterpret_cast<void*>(listener)}};
-    if (Component<IJQMain>::Get().WPostUserProc(call))
-        DBG_REPORT(kDWarn, "ListenCallback: no other host can connect");
-}
-
-// Who connects can load and run code: nothing that he says is looked at before this.
-static void Admit(uint32_t listener, uint32_t socket, const NCAddr& peer)
-{
-    AskForNewcomer(socket, HostRules, peer.ip, [=](bool isAllowed) {
-        if (!isAllowed)
-            RejectHostConnection(socket, kHostAddressRefused);
-        else if (RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener))
-            protocol->FinishListen(socket, peer);
-        else
-            NCClose(socket);
-    });
-}
-
-static void ListenCallback(NCEvt* event, uint32_t listener)
-{
-    RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener);
-    if (!protocol)
-        return;
-    if (event->err)
-        DBG_REPORT(kDPrintf, "ListenCallback: Error =" << event->err);
-    else
-        Admit(listener, event->peer.newConn, event->peer.addr);
-    WaitOn(listener);
-}
-
-MgErr RTProtocol::WaitForHostConnection()
-{
-    uint32_t socket = 0;
-    NCAddr peer{};
-    MgErr err = kNoErr;
-    // The first error may be that of a client who could not be accepted meanwhile: the listener goes on.
-    for (int32_t errors = 0; errors < 2; errors += err != kNoErr) {
-        err = NCWaitOnListen(m_listener, -1, ListenCallback, 0, &socket, &peer);
-        if (err == kInProgressErr)
-            return kNoErr;
-        if (!err)
-            Admit(m_listener, socket, peer);
-    }
-    return err;
 }
 
 void RTProtocol::FinishListen(uint32_t socket, const NCAddr& peer)

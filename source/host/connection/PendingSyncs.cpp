@@ -40,9 +40,7 @@ bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting
     return true;
 }
 
-static bool IsOfUnit(const DataSpace* dataSpace, const Gexon* unit) { return IsLiveDataSpace(dataSpace) && dataSpace->Header()->unit == unit; }
-
-void ResumeWaitingElements(RTConnection& connection, const Gexon* unit)
+template <class Test> static void ResumeIf(RTConnection& connection, Test test)
 {
     const auto at = [&](size_t place) {
         const ThMutexHolder holder(gRTRights);
@@ -51,11 +49,30 @@ void ResumeWaitingElements(RTConnection& connection, const Gexon* unit)
     };
     size_t kept = 0;
     while (const std::optional<RTPendingSync> waiting = at(kept)) {
-        if (unit && !IsOfUnit(waiting->dataSpace, unit)) {
+        if (!test(*waiting)) {
             kept++;
             continue;
         }
         DBG_REPORT(kDPrintf, "qe=" << waiting->element << "(dsH=" << DbgFmtPtr(waiting->dataSpace) << ") FROM uQSynchronizeList");
         ResumeWaitingElement(connection, *waiting);
     }
+}
+
+void ResumeWaitingElements(RTConnection& connection, const Gexon* unit)
+{
+    ResumeIf(connection, [=](const RTPendingSync& waiting) {
+        return !unit || (IsLiveDataSpace(waiting.dataSpace) && waiting.dataSpace->Header()->unit == unit);
+    });
+}
+
+static bool IsStopped(const RTPendingSync& waiting)
+{
+    const QElement* const clump = IsLiveDataSpace(waiting.dataSpace) ? QEFromIdx(waiting.dataSpace->Header(), waiting.element) : nullptr;
+    return clump && IsStopped(*clump);
+}
+
+void ResumeStoppedClumps()
+{
+    for (RTConnection* const connection : gRTConnectionList)
+        ResumeIf(*connection, [](const RTPendingSync& waiting) { return IsStopped(waiting); });
 }

@@ -144,6 +144,7 @@ bool ParkElement(RTProtocol* protocol, const RTPendingSync& waiting);
 // Takes the element off the list and puts it back on its run queue. False: it doesn't wait.
 bool ResumeWaitingElement(RTConnection& connection, const RTPendingSync& waiting);
 void ResumeWaitingElements(RTConnection& connection, const Gexon* unit = nullptr);  // those of the unit, or all
+void ResumeStoppedClumps();  // of all hosts
 
 // Puts a copy on the queue of the protocol's connection, on any thread; nothing happens without a host. The main loop sends it.
 MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* connection = nullptr);

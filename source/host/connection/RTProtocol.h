@@ -36,7 +36,6 @@ public:
     void CloseListener();
     uint32_t Listener() const { return m_listener; }  // 0: none
     uint16_t Port() const { return m_port; }
-    MgErr WaitForHostConnection();
     void FinishListen(uint32_t socket, const NCAddr& peer);
     MgErr CleanUpConnection(bool reportLost);  // after the connection has ended, for whatever reason
 

@@ -9,7 +9,7 @@
 #include "diagnostics/DebugTools.h"
 #include "files/manager/SystemDirs.h"
 #include "net/AccessQuestions.h"
-#include "net/NConn.h"
+#include "net/Listening.h"
 #include "net/ServiceLocator.h"
 #include "panels/serving/FPServerConnection.h"
 #include "text/strings/PString.h"
@@ -88,7 +88,7 @@ MgErr RDProtocolGlobals::TurnOn()
     NCInitIPAddr(&any, 0);
     MgErr err = NCCreateListenerLow(&any, &m_listener, 0, &m_port);
     if (!err)
-        err = WaitOnListen();
+        err = KeepListening(m_listener, NewRDServerConnection);
     if (err) {
         TurnOff();
         return err;
@@ -119,40 +119,13 @@ void RDProtocolGlobals::UnInit()
     m_context = nullptr;
 }
 
-MgErr RDProtocolGlobals::WaitOnListen()
-{
-    while (m_listener) {
-        uint32_t socket = 0;
-        NCAddr peer{};
-        const MgErr err = NCWaitOnListen(m_listener, -1, ListenCallbackCover, 0, &socket, &peer);
-        if (err)
-            return err == kInProgressErr ? kNoErr : err;
-        NewRDServerConnection(socket, peer);
-    }
-    return kNoErr;
-}
-
-void RDProtocolGlobals::ListenCallbackCover(NCEvt* event, uint32_t listener)
-{
-    const auto found = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
-    if (found == All().end())
-        return;
-    if (!event->err)
-        found->NewRDServerConnection(event->peer.newConn, event->peer.addr);
-    // The first error may be that of a client who left before he was let in: the listener goes on.
-    MgErr err = found->WaitOnListen();
-    if (err)
-        err = found->WaitOnListen();
-    if (!err)
-        return;
-    DBG_REPORT(kDPrintf, "RDProtocol listener has closed with err " << err);
-    found->TurnOff();
-}
-
 // A debugger can load and run code: nothing that he says is looked at before this.
-void RDProtocolGlobals::NewRDServerConnection(uint32_t socket, const NCAddr& peer)
+void RDProtocolGlobals::NewRDServerConnection(uint32_t listener, uint32_t socket, const NCAddr& peer)
 {
-    AskForNewcomer(socket, RulesOf(m_context, &ContextConfig::debug), peer.ip, [listener = m_listener, socket, peer](bool isAllowed) {
+    const auto asked = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
+    if (asked == All().end())
+        return void(NCClose(socket));
+    AskForNewcomer(socket, RulesOf(asked->m_context, &ContextConfig::debug), peer.ip, [=](bool isAllowed) {
         const auto found = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
         if (isAllowed && found != All().end())
             return found->LetIn(socket, peer);

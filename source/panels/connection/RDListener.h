@@ -21,9 +21,7 @@ public:
 
 private:
     static void HasPublished(MgErr err, void* listener);
-    static void ListenCallbackCover(struct NCEvt* event, uint32_t listener);
-    MgErr WaitOnListen();
-    void NewRDServerConnection(uint32_t socket, const NCAddr& peer);
+    static void NewRDServerConnection(uint32_t listener, uint32_t socket, const NCAddr& peer);
     void LetIn(uint32_t socket, const NCAddr& peer);
 
     JQContext* m_context = nullptr;  // null: it is free

@@ -1,6 +1,10 @@
 // Methods that run a unit, stop it, or set what its next run begins with.
 #include "components/IEditor.h"
+#include "components/IJQMain.h"
 #include "context/ContextApi.h"
+#include "core/ProcArguments.h"
+#include "core/times/Clock.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "net/Errands.h"
@@ -21,23 +25,61 @@ template <bool kRetriesSuspended> static MgErr Run(const KQMethodCall& call)
     return RunKQ(&call.ref, options, call.errorText, call.async);
 }
 
-static MgErr Stop(DataSpace* dataSpace)
+namespace {
+
+// Whoever stops a unit may want to run it again, and goes on when it has ended. Nobody else waits, nor does he for good: it may never look.
+class StopOfKQ final : public MethAsyncRef {
+public:
+    explicit StopOfKQ(const KQRef& ref) : MethAsyncRef(ref.app, ref.classId, 1004, 0, nullptr) {}
+    const char* GetClassString() const override { return "StopOfKQ"; }
+
+    // Of a data space that may have gone.
+    static int32_t GoesOn(void*, void* stopped, void* start, void*)
+    {
+        constexpr uint32_t kPatience = 1000;
+        return IsBeingReset(static_cast<const DataSpace*>(stopped)) && MilliSecs() - AsNumber(start) < kPatience;
+    }
+    static void Answer(void* cookie, void*, void*, void*)
+    {
+        auto* const stop = FindByCookie(AsNumber(cookie));
+        if (!stop || RemoveAsyncRef(stop->apro, stop))
+            return;  // nobody waits for it any more
+        stop->Finish(kNoErr, "", nullptr);
+        delete stop;
+    }
+};
+
+}  // namespace
+
+static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
 {
-    constexpr int32_t kAborts = 1;
-    return dataSpace ? ContextResetKQ(dataSpace, kAborts) : kWrongStateErr;
+    constexpr int32_t kWithoutWaiting = 0;
+    if (!dataSpace)
+        return kWrongStateErr;
+    const MgErr err = ContextResetKQ(dataSpace, kWithoutWaiting);
+    if (err || !call.mayWait || !IsBeingReset(dataSpace))
+        return err;
+    std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref));
+    const uint32_t cookie = stop ? stop->GetCookie() : 0;
+    if (!cookie || Component<IJQMain>::Get().WPostUserProc(
+                       {.proc = StopOfKQ::Answer, .args = {AsArgument(cookie), dataSpace, AsArgument(stop->startTime)}, .hold = StopOfKQ::GoesOn}))
+        return kNoErr;  // it has been told to end
+    *call.async = stop.get();
+    AddAsyncRef(stop.release());
+    return kInProgressErr;
 }
 
 static MgErr Abort(const KQMethodCall& call)
 {
     const KQRef& ref = call.ref;
     if (ref.refFlags & kKQRefOwnChoiceOfDS)
-        return Stop(ref.kqroFlags & kKqroRunning ? KQRefEffectiveDS(&ref, false) : ref.dataSpaceOverride);
+        return Stop(call, ref.kqroFlags & kKqroRunning ? KQRefEffectiveDS(&ref, false) : ref.dataSpaceOverride);
     DataSpace* const own = call.unit.m_execution.dataBlock;
     const bool runs = call.unit.m_execution.GetKQExecState() & kKQActive || (own && own->Header()->running);
     if (!runs && !ref.dataSpaceOverride)
         return kWrongStateErr;
     Component<IEditor>::Get().RemoveHiliteKQ(&call.unit);
-    return Stop(runs ? own : ref.dataSpaceOverride);
+    return Stop(call, runs ? own : ref.dataSpaceOverride);
 }
 
 static MgErr SetDefaults(const KQMethodCall& call)

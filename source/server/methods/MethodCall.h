@@ -8,7 +8,7 @@
 class MethodCall {
 public:
     MethodCall(const JQMethCallRec& call, MethodOutcome* outcome)
-        : caller(call.caller), errorText(outcome->errorText), async(&outcome->async), m_count(call.count), m_parameters(call.parameters) {}
+        : caller(call.caller), errorText(outcome->errorText), mayWait(outcome->mayWait), async(&outcome->async), m_count(call.count), m_parameters(call.parameters) {}
 
     void* Place(int32_t i) const { return i < m_count ? m_parameters[i].data : nullptr; }
     bool Has(int32_t i) const { return Place(i) != nullptr; }
@@ -35,6 +35,7 @@ public:
 
     const Caller caller;
     const PStr errorText;
+    const bool mayWait;          // he takes an answer that comes later
     MethAsyncRef** const async;  // with kInProgressErr it takes the answer that comes later
 
 private:

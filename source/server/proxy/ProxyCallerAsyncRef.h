@@ -24,6 +24,7 @@ public:
     // For calls that run where they are made. False: another one is in progress.
     bool BeginCall() { return !m_isCalled.exchange(true); }
     void EndCall() { m_isCalled = false; }
+    bool IsCalled() const { return m_isCalled; }
 
     CallStage Stage() const { return m_stage; }
     uint32_t Ref() const { return m_kqRef; }

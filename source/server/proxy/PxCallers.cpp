@@ -133,6 +133,7 @@ static bool IsCalling(const DataSpace* proxyCaller)
 }
 
 bool IsPxCalling(const KQRef* ref) { return IsCalling(ref->proxyCaller); }
+bool IsPxCalled(const KQRef* ref) { return ref->proxyCaller && AsyncRefOf(ref->proxyCaller) && AsyncRefOf(ref->proxyCaller)->IsCalled(); }
 
 void DetachPxCaller(KQRef* ref)
 {

@@ -10,6 +10,7 @@ struct KQRef;
 [[nodiscard]] MgErr AttachPxCaller(KQRef* ref);
 void DetachPxCaller(KQRef* ref);         // no call of it is in progress
 bool IsPxCalling(const KQRef* ref);       // PxCallerDone will be told of the end
+bool IsPxCalled(const KQRef* ref);        // somebody calls from there, or is about to. Any thread, under gKQRefMutex
 void DetachAllFrom(Gexon* proxyCaller);  // which goes: its references are no longer reserved
 
 void PxCallerDone(DataSpace* dataSpace, bool wasReset);  // a call that nobody waited for on his own thread

@@ -8,6 +8,7 @@
 #include "exec/calls/ResetList.h"
 #include "exec/cleanup/RefCleanup.h"
 #include "exec/dataspace/DataSpace.h"
+#include "server/proxy/PxCallers.h"
 #include "server/RefnumArray.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/KQRefCloseBatch.h"
@@ -114,7 +115,7 @@ static DataSpace* FindCalled(const Gexon* unit)
     for (const uint32_t ref : RefsOfKQ(unit)) {
         KQRef* record = nullptr;
         if (!gKQRefJar.GetCookieInfo(ref, &record) && record->callCount)
-            return record->proxyCaller ? record->proxyCaller : record->targetDS;
+            return IsPxCalled(record) ? record->proxyCaller : KQRefEffectiveDS(record, true);
     }
     return nullptr;
 }

@@ -1,4 +1,5 @@
 #include "services/strings/FormatLanguage.h"
+#include "platform/ThreadOwn.h"
 #include "text/strings/CString.h"
 #include "text/strings/FormatParser.h"
 #include "text/strings/StringFmtPrint.h"
@@ -201,16 +202,11 @@ struct FormatParts::Keeper {
         const auto address = uint32_t(reinterpret_cast<uintptr_t>(format.data()));
         return places[(address >> 3 ^ address >> 9) % std::size(places)];
     }
-    static Keeper& OfThread()
-    {
-        static thread_local Keeper keeper;
-        return keeper;
-    }
     std::unique_ptr<Kept> places[32];
 };
 
 FormatParts::FormatParts(std::string_view format, int32_t conversions)
-    : m_place(Keeper::OfThread().PlaceOf(format)), m_kept(std::move(m_place))
+    : m_place(ThreadOwn<Keeper>().PlaceOf(format)), m_kept(std::move(m_place))
 {
     if (!m_kept)
         m_kept = std::make_unique<Kept>();

@@ -71,6 +71,30 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerAlsoIfItIsToGoAfterItsRun)
     RunUntil([] { return !Find("/c/sum.kq"); });
 }
 
+// Remote debugging goes off when the service locator doesn't answer, say.
+TEST_F(BuiltApplicationTest, RunsWithoutADebuggerWhenNoneCanCome)
+{
+    Place("tally.kq");
+    const PathRef path("/c/tally.kq", PathRef::kStringUnix);
+    ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
+    ContextConfig& config = GetMyComputerJQContext()->Config();
+    for (const int32_t runsByDebugger : {0, 1}) {
+        config.debugServerEnabled = config.debugServerWaitOnLaunch = 1;
+        ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
+        EXPECT_NE(Lines().find("/c/tally.kq waits for a debugger"), std::string::npos);
+        Gexon* const unit = Find("/c/tally.kq");
+        for (int32_t i = 0; i < runsByDebugger; i++)
+            RunToEnd(unit);
+        config.debugServerEnabled = 0;
+        RunForAWhileUntil([=] { return Get(unit, 0) == 1; });
+        EXPECT_EQ(Get(unit, 0), 1);
+        RunIdleStep(true);
+        RunUntil([=] { return !IsActive(unit); });
+        EXPECT_EQ(Get(unit, 0), 1) << "once";
+        RemoveUnit(unit);
+    }
+}
+
 TEST_F(BuiltApplicationTest, SaysWhenNoneOfItsUnitsRuns)
 {
     constexpr char kWhy[] = "/c/built.brx: nothing runs, as none of its units is marked to run when opened";

@@ -5,9 +5,11 @@
 #include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
 #include "context/ContextLists.h"
+#include "core/JQExcept.h"
 #include "core/ServiceDependencyList.h"
 #include "diagnostics/DebugTools.h"
 #include "support/DebugLines.h"
+#include "support/FailingMemory.h"
 #include "support/PrefFile.h"
 #include "support/TempRoot.h"
 #include "types/core/descriptors/Dictionary.h"
@@ -113,6 +115,27 @@ TEST(StartUp, EveryStepMayFail)
             || line.text.starts_with("Development hosts can't connect yet");  // another test's engine has the port just then
         EXPECT_TRUE(line.severity < kDWarnInternal || isKnown) << line.text;
     }
+}
+
+// Who starts it is told which step has failed, and may try again.
+TEST(StartUp, MemoryMayBeShort)
+{
+    AppRoot root;
+    DebugLines lines;
+    for (const int32_t after : {0, 1, 7, 40, 200, 1000, 2500, 5000, 10000, 20000, 40000}) {
+        std::vector<StartStep> core = CoreSteps(), support = SupportSteps(), app = AppSteps();
+        app.push_back({"quit", [] { return WQuit(), kNoErr; }});
+        MgErr err = kNoErr;
+        bool wasHit = false;
+        {
+            const FailingAllocation failing(after, 10);
+            err = CodeOf([&] { return RunEngine(std::move(core), std::move(support), std::move(app)); });
+            wasHit = FailingAllocation::HasFailed();
+        }
+        EXPECT_TRUE(!err || wasHit) << err;
+        EXPECT_TRUE(TheContextLists().contexts.empty() && TheContextLists().systems.empty()) << after;
+    }
+    lines.Take();
 }
 
 // The tables are written by hand; what a service needs has to stand above it.

@@ -15,6 +15,8 @@
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
+#include "support/HeldUpThreads.h"
+#include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "support/Texts.h"
 #include "support/TimeLimit.h"
@@ -136,6 +138,16 @@ protected:
         if (app)
             (void)CloseAppRef(&app);
     }
+    static void AbortByReference(const std::string& file)
+    {
+        constexpr int32_t kAbort = 1004;
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        if (KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref))
+            return;
+        (void)KQRefDoMethod(ref, {.method = kAbort, .caller = kLocalCaller});
+        (void)KQRefRelease(ref);
+    }
     static void CallThroughLibrary(CJQClient* library, uint32_t index)
     {
         EPDSRecord record;
@@ -226,8 +238,9 @@ private:
 // -- What happens
 
 constexpr int32_t kAnySystem = -1;  // system of programs
-enum Step { kStart, kStartHere, kStop, kMark, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kSteps };
-constexpr const char* kStepNames[] = {"start", "start on the main thread", "stop", "stop without a wait", "call", "call as a client", "call from a library", "close", "a host closes"};
+enum Step { kStart, kStartHere, kStop, kMark, kAbort, kCall, kCallElsewhere, kCallLibrary, kClose, kHostCloses, kHostReplaces, kSteps };
+constexpr const char* kStepNames[] = {"start", "start on the main thread", "stop", "stop without a wait", "abort as a client", "call", "call as a client",
+                                      "call from a library", "close", "a host closes", "a host replaces"};
 
 // Begins to deploy, is asked for the first unit, and says no more.
 void FallSilent(TalkingHost* host, const std::string& name, JQContext* application)
@@ -247,6 +260,19 @@ void CloseAsHost(TalkingHost* host, const std::string& name)
         host->Tell(kOpCloseInstrument, "", kChannel, answer.targetChannel);
     host->Tell(kOpPing, "");
     (void)host->HearUntil(kOpPingAck);
+}
+
+// Sends the unit anew, whatever the one of that name does just now. What it calls is there already, or it can't run.
+void ReplaceAsHost(TalkingHost* host, const std::string& name)
+{
+    std::ifstream file(std::string(UNIT_FILES) + "/" + name, std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    host->Tell(kOpBeginDeployment, "");
+    host->Tell(kOpDownloadManifest, DownloadManifest({name}, GetMyComputerJQContext()));
+    for (RTCommandHeader header = host->Hear(); header.opCode != kOpDownloadManifestAck; header = host->Hear())
+        if (header.opCode == kOpRequestLinkObjImage)
+            host->Tell(kOpDownLoadImage, UnitImage(name, bytes), 7);
+    host->Tell(kOpEndDeployment, "");
 }
 
 void CleanUpAsHost(TalkingHost* host)
@@ -300,6 +326,7 @@ void BusyMainThread::Play(Sequence& sequence)
         }; break;
         case kStop: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 1); }); break;
         case kMark: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 0); }); break;
+        case kAbort: work = [=] { AbortByReference("/c/" + name); }; break;
         case kClose: work = ofUnit([](Gexon* unit) { unit->Close(1); }); break;
         case kCall: work = [=, this] { CallByReference(name, 0); }; break;
         case kCallElsewhere: work = [=, this] { CallByReference(name, m_port); }; break;
@@ -315,6 +342,7 @@ void BusyMainThread::Play(Sequence& sequence)
                 hostsThread.Do([=, &host] { CloseAsHost(&*host, name); });
             }
             continue;
+        case kHostReplaces: hostsThread.Do([=, &host] { ReplaceAsHost(&*host, name); }); continue;
         case kSteps: break;
         }
         const bool isCall = step == kCall || step == kCallElsewhere || step == kCallLibrary;
@@ -378,4 +406,38 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     person.reset();
     (void)ContextResetKQ(consults->m_execution.dataBlock, 1);
     RemoveUnit(consults);
+}
+
+// The same while threads are held up wherever they are; for long runs on a machine that others want as well. What all this leaves in memory
+// doesn't grow.
+TEST_F(BusyMainThread, KeepsNothingOfAllThat)
+{
+    const auto soak = SoakTime();
+    std::optional<BusyMachine> others;
+    if (soak)
+        others.emplace();
+    const auto bytesInUse = [] {
+        const struct mallinfo2 heap = mallinfo2();
+        return heap.uordblks + heap.hblkhd;
+    };
+    const uint32_t begin = MilliSecs();
+    size_t early = 0, late = 0;
+    std::atomic<bool> isOver = false;
+    std::optional<EngineThread> person([&] {
+        for (; !isOver; ThSleep(10))
+            EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = StopOldCalls, .unique = true}), kNoErr);
+    });
+    RunSequences(1, [&](Sequence& sequence) {
+        const TimeLimit limit(soak ? 600 : 120);
+        const HeldUpThreads held(sequence.Seed());
+        Play(sequence);
+        late = bytesInUse();
+        if (!soak || MilliSecs() - begin < uint32_t(soak->count()) / 6)
+            early = std::max(early, late);
+        if (soak)
+            std::cout << late << " bytes in " << HandlesInUse() << " handles and other blocks\n";
+    });
+    isOver = true;
+    person.reset();
+    EXPECT_LT(late, early + (1 << 20));
 }

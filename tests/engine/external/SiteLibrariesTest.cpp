@@ -2,6 +2,7 @@
 #include "engine/support/RunningEngine.h"
 #include "links/external/CINLinkObj.h"
 #include "support/Program.h"
+#include "support/TimeLimit.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "external/ExtCode.h"
 #include "server/cinterface/Calls.h"
@@ -70,6 +71,15 @@ TEST_F(SiteLibraries, WhatTheyThrowIsAnErrorOfTheCall)
     Call("Throw", 2);
     EXPECT_EQ(Error(), kNoErr) << "the clump has left the outside code";
     EXPECT_EQ(Result(), 102);
+}
+
+// The loader is theirs meanwhile, and the engine's part in it must not need it.
+TEST_F(SiteLibraries, MayWaitForTheirThreadsWhileTheyStart)
+{
+    const TimeLimit limit;
+    Install("hasty.out", "c");
+    Call("AnswerIfItHasCalled", 7, "/c/hasty.out");
+    EXPECT_EQ(Result(), 7);
 }
 
 // Programs call these by the node's own table.

@@ -253,8 +253,8 @@ protected:
     struct Visit {
         bool isServed = false, lackedMemory = false;
     };
-    // Greets, and awaits an answer. Of the engine's allocations meanwhile that one fails.
-    Visit Come(const Language& language, int32_t without = INT32_MAX)
+    // Greets, and awaits an answer. Of the engine's allocations meanwhile that one fails, or several from there on.
+    Visit Come(const Language& language, int32_t without = INT32_MAX, int32_t inARow = 1)
     {
         AwaitThatAllHaveGone();  // there is one host at a time, and one debugger
         Visit visit;
@@ -263,22 +263,22 @@ protected:
             Greet(language, peer);
             visit.isServed = language.AwaitPong(peer);
         });
-        const FailingAllocation failing(without);
+        const FailingAllocation failing(without, inARow);
         RunUntil([this] { return !m_left; });
         visit.lackedMemory = FailingAllocation::HasFailed();
         return visit;
     }
-    void ComeWithoutMemory(const Language& language)
+    void ComeWithoutMemory(const Language& language, int32_t inARow)
     {
-        for (int32_t without = 0; Come(language, without).lackedMemory && !HasFailure(); without++)
+        for (int32_t without = 0; Come(language, without, inARow).lackedMemory && !HasFailure(); without++)
             EXPECT_TRUE(Come(language).isServed) << "behind one for whom allocation " << without << " failed";
     }
 
-    void ComeWithoutMemory()
+    void ComeWithoutMemory(int32_t inARow = 1)
     {
         for (const Language& language : Languages()) {
             const TimeLimit limit;
-            ComeWithoutMemory(language);
+            ComeWithoutMemory(language, inARow);
         }
     }
 
@@ -318,4 +318,5 @@ TEST_F(HostilePeers, CostNobodyElseHisSession)
 
 // Whichever allocation fails as somebody comes: he is served or cut off, and the next one is served.
 TEST_F(HostilePeers, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }
+TEST_F(HostilePeers, FindEachPortOpenBehindAShortage) { ComeWithoutMemory(3); }
 TEST_F(HostilePeersByName, FindEachPortOpenBehindOneWithoutMemory) { ComeWithoutMemory(); }

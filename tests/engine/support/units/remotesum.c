@@ -3,8 +3,8 @@
 /* What the unit keeps in memory of its own. */
 struct Work {
     struct KQParamTable call;
-    struct KQParam params[3];
-    int values[3];
+    struct KQParam params[4];
+    int values[4];
     struct {
         unsigned ref, reserved;
         int error;
@@ -42,10 +42,10 @@ ResumePoint Main(struct QElement* element)
     if (error)
         return Finish(error);
     work->call.tag = kKQParamTableTag;
-    work->call.count = 3;
+    work->call.count = 4;
     work->call.keepsHeldUnits = (unsigned)&work->result;
-    for (int i = 0; i < 3; i++)
-        work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels */
+    for (int i = 0; i < 4; i++)
+        work->params[i] = (struct KQParam){&work->values[i], 0};  /* 0: it travels, if the unit is elsewhere */
     gElement->paramTable = &work->call;
     gElement->resumePoint = Called;
     struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);

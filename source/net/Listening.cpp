@@ -1,0 +1,46 @@
+#include "net/Listening.h"
+#include "components/IJQMain.h"
+#include "core/DebugStream.h"
+#include "core/ProcArguments.h"
+#include "core/memory/LettingGo.h"
+
+static void GoOn(uint32_t listener, AdmitProc admit);
+
+static void HasCome(NCEvt* event, uint32_t listener)
+{
+    const auto admit = reinterpret_cast<AdmitProc>(event->refcon);
+    if (event->err)
+        DBG_REPORT(kDPrintf, "A client could not be accepted, err=" << event->err);
+    else
+        admit(listener, event->peer.newConn, event->peer.addr);
+    GoOn(listener, admit);
+}
+
+MgErr KeepListening(uint32_t listener, AdmitProc admit)
+{
+    MgErr err = kNoErr;
+    // The first error may be that of a client who left before he was let in.
+    for (int32_t errors = 0; errors < 2; errors += err != kNoErr) {
+        uint32_t socket = 0;
+        NCAddr peer{};
+        err = NCWaitOnListen(listener, -1, HasCome, uint32_t(reinterpret_cast<uintptr_t>(admit)), &socket, &peer);
+        if (err == kInProgressErr)
+            return kNoErr;
+        if (!err)
+            admit(listener, socket, peer);
+    }
+    return err;
+}
+
+// Without memory for it, say, the main loop's next turn tries again: nobody else would.
+static void GoOn(uint32_t listener, AdmitProc admit)
+{
+    constexpr MgErr kIsClosed = kArgErr;
+    const MgErr err = KeepListening(listener, admit);
+    if (!err || err == kIsClosed)
+        return;
+    const LettingGo reserve;
+    const PostedProc again = [](void* port, void* same, void*, void*) { GoOn(AsNumber(port), reinterpret_cast<AdmitProc>(same)); };
+    if (Component<IJQMain>::Get().WPostUserProc({.proc = again, .args = {AsArgument(listener), reinterpret_cast<void*>(admit)}}))
+        DBG_REPORT(kDWarn, "Nobody can connect any more: err=" << err);
+}

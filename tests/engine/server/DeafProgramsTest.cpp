@@ -1,0 +1,123 @@
+// Programs that don't look whether they are stopped, as in a long call of a library: only who takes them apart waits for that, and all
+// others go on.
+#include "engine/support/Peers.h"
+#include "engine/support/ScriptedEngine.h"
+#include "exec/calls/ResetList.h"
+#include "remotecall/TSServer.h"
+#include "server/AsyncRef.h"
+#include "server/members/Members.h"
+#include "server/refs/KQRef.h"
+#include "support/TimeLimit.h"
+#include "text/strings/StringUtils.h"
+
+namespace {
+
+class DeafPrograms : public ScriptedEngine {
+protected:
+    DeafPrograms() : ScriptedEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+
+    void SetUp() override
+    {
+        ScriptedEngine::SetUp();
+        for (const char* const file : {"deaf.kq", "sum.kq", "endless.kq"})
+            Place(file);
+        TSAllowIncomingConnections();
+    }
+    static uint16_t Port() { return uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())); }
+    static bool HasBegun(const Gexon* unit) { return unit && IsActive(unit) && Get(const_cast<Gexon*>(unit), 0) > 0; }
+    static void LetEnd(const Gexon* deaf) { __atomic_store_n(&deaf->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); }
+
+    const TimeLimit m_limit;
+};
+
+}  // namespace
+
+TEST_F(DeafPrograms, KeepNobodyWaitingWhenAClientAbortsThem)
+{
+    Play([&] {
+        RawCaller impatient(Port()), other(Port());
+        const uint32_t deaf = impatient.Open("/c/deaf.kq");
+        impatient.Run(deaf);
+        Until([] { return HasBegun(Find("/c/deaf.kq")); });
+        impatient.Abort(deaf);
+        Until([] { return IsResetInProgress() != 0; });
+        EXPECT_TRUE(other.Open("/c/sum.kq"));
+        OnMainLoop([] {
+            EXPECT_TRUE(HasBegun(Find("/c/deaf.kq")));
+            LetEnd(Find("/c/deaf.kq"));
+        });
+        Until([] { return !IsActive(Find("/c/deaf.kq")); });
+    });
+    RunUntil([] { return !gKQRefJar.Size() && !Find("/c/deaf.kq"); });
+}
+
+// He may want to start it again, but doesn't wait for good.
+TEST_F(DeafPrograms, KeepWhoAbortsThemWaitingForAWhileOnly)
+{
+    for (const char* const file : {"/c/endless.kq", "/c/deaf.kq"}) {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+        Gexon* const unit = TargetKQ(ref);
+        const bool isDeaf = file[3] == 'd';
+        for (int32_t round = 0; round < (isDeaf ? 1 : 20); round++) {
+            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << round;
+            RunUntil([=] { return Get(unit, 0) > 0; });
+            constexpr int32_t kAbort = 1004;
+            MethodOutcome outcome;
+            bool isAnswered = false;
+            const MgErr err = KQRefDoMethod(ref, {.method = kAbort, .caller = kLocalCaller}, &outcome);
+            if (err == kInProgressErr) {
+                outcome.async->uDat = &isAnswered;
+                outcome.async->cbak = [](MethAsyncRef* answer, void* isAnswered) {
+                    EXPECT_EQ(answer->err, kNoErr);
+                    *static_cast<bool*>(isAnswered) = true;
+                };
+                RunUntil([&] { return isAnswered; });
+            } else {
+                EXPECT_EQ(err, kNoErr);
+            }
+            EXPECT_EQ(IsActive(unit), isDeaf);
+        }
+        if (isDeaf)
+            LetEnd(unit);
+        EXPECT_EQ(KQRefRelease(ref), kNoErr);
+        RunUntil([=] { return !Find(file); });
+    }
+}
+
+// The client had made an application for it, which ends with him.
+TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
+{
+    const JQContext* closed = nullptr;
+    const Gexon* unit = nullptr;
+    Play([&] {
+        OnMainLoop([&] {
+            constexpr int32_t kNewApplication = 2069;
+            const PathRef path("/c/deaf.kq", PathRef::kStringUnix);
+            const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("His own"));
+            uint32_t app = 0, ref = 0, flags = 0, selector = 1;
+            LStrHandle title = name.Get();
+            uint8_t stays = 0;
+            JQObjParamRec parameters[5];
+            void* const places[] = {&app, &title, &selector, &flags, &stays};
+            for (size_t i = 0; i < std::size(places); i++)
+                parameters[i].data = places[i];
+            ASSERT_EQ(JQAppRefDoMethod(kLocalAppRef, {.method = kNewApplication, .count = 5, .parameters = parameters, .caller = kLocalCaller}), kNoErr);
+            ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
+            unit = TargetKQ(ref);
+            closed = unit->GetContext();
+            ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr);
+            RunUntil([&] { return HasBegun(unit); });
+            EXPECT_EQ(KQRefRelease(ref) | JQAppRefRelease(app), kNoErr);
+        });
+        RawCaller other(Port());
+        EXPECT_TRUE(other.Open("/c/sum.kq"));
+        OnMainLoop([&] {
+            ASSERT_TRUE(JQContext::IsValidContext(closed));
+            LetEnd(unit);
+        });
+    });
+    RunUntil([&] { return !JQContext::IsValidContext(closed) && !gKQRefJar.Size(); });
+}
+
