@@ -40,6 +40,7 @@ struct PubSubEntries {
     int32_t (*connect)(const char* address, uint8_t option1, uint32_t accessMode, int32_t parameterA, int32_t parameterB, uint8_t isPlain,
                        uint32_t readOccurrence, uint32_t writeOccurrence, uint8_t nodeFlag, uint32_t* connection, uint32_t* errorStatus);
     int32_t (*disconnect)(uint32_t connection);  // no occurrence is set any more
+    // *waitFlag comes in as 1 when the reader waits for news. The module has to clear it when it gives a value, or he waits on.
     int32_t (*read)(uint32_t connection, JqVariant* value, uint64_t* unused, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
     int32_t (*write)(uint32_t connection, const JqVariant* value, int32_t* errorStatus);
     int32_t (*changeReadWriteMode)(uint32_t connection, uint32_t accessMode);
