@@ -186,6 +186,32 @@ TEST(ChartHistory, LeavesOutEmptyWaveformsAndFollowsTime)
         type.DeflateDatum(*ring.buffer + 8 + i * size, 0);
 }
 
+// A write brings one for each plot. The ring that the code writes to wraps in the middle of the last one.
+TEST(ChartUpdates, KeepAllWaveformsOfEachWrite)
+{
+    const TDR type = WaveformType();
+    const int32_t size = type.DataSize();
+    const Shown shown;
+    const Ring history(16, size, 8), update(5, size, 8);
+    StripChart chart{};
+    chart.history = history;
+    chart.update = update;
+    chart.eltSize = size;
+    chart.dims = 1;
+    chart.dataOffset = 8;
+    for (int32_t time = 10; time <= 40; time += 10) {
+        const Waveform together[] = {Waveform(time, 3), Waveform(time, 3), Waveform(time, 3)};
+        EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, together, 3, &chart.update, type, {}), kNoErr);
+        if (time != 20)  // two writes wait there
+            EXPECT_EQ(UpdateChartHistory(&chart, type, {}), kNoErr);
+    }
+    EXPECT_EQ(shown.resets, 0);
+    EXPECT_EQ(chart.history.total, 12);
+    for (const Ring* const ring : {&history, &update})
+        for (int32_t i = 0; i < ring->Words()[0]; i++)
+            type.DeflateDatum(*ring->buffer + 8 + i * size, 0);
+}
+
 TEST(ChartHistory, TakesALineOfWaveforms)
 {
     const TDR type = WaveformType();
