@@ -1,6 +1,7 @@
 #include "exec/dataspace/TableCheck.h"
 #include "context/IKQExecutionState.h"
 #include "exec/charts/StripChart.h"
+#include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DSTables.h"
 #include "exec/interfaces/IExecKQ.h"
