@@ -60,9 +60,10 @@ static ObjectLoader::Exports RoutinesByName()
 {
     ObjectLoader::Exports exports;
     void* routine = nullptr;
-    for (RTIdx number = 1; number < 388; number++)
-        if (const RTIdx index = 1 << 16 | number; !ResolveRTIndex(&index, &routine))
-            exports["rt_1_" + std::to_string(number)] = uint32_t(reinterpret_cast<uintptr_t>(routine));
+    for (const auto& [category, count] : {std::pair<int16_t, int16_t>{1, 388}, {15, 8}, {17, 4}})  // those that units' code waits and prints with
+        for (int16_t number = 1; number < count; number++)
+            if (const RTIdx index = MakeRTIdx(category, number); !ResolveRTIndex(&index, &routine))
+                exports["rt_" + std::to_string(category) + "_" + std::to_string(number)] = uint32_t(reinterpret_cast<uintptr_t>(routine));
     return exports;
 }
 
