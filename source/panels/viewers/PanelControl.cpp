@@ -220,7 +220,7 @@ void FollowOuterPanel(Observer* inside, Gexon* unit, int32_t status)
         ReassignPanelControl(unit, kLocalTakes, kIsTold);
     else if (status == FPObserver::kIsToGiveUp && inside->GetStatus() == FPObserver::kTookControl)
         inside->SetFPObserverStatus(status);
-    else if (status == FPObserver::kTookControl && YieldsToClients(controller))
+    else if (status == FPObserver::kTookControl && controller && YieldsToClients(controller))  // else it is just passed on to somebody
         (void)Grant(inside, controller);
 }
 

@@ -202,7 +202,8 @@ public:
 private:
     void End()
     {
-        LogPxCall("finishing", m_kqRef, m_record->dataSpace->Header());
+        if (const KQRef* const ref = ResolveKQRef(m_kqRef); ref && ref->targetKQ)  // else the unit may have gone, which the log names
+            LogPxCall("finishing", m_kqRef, m_record->dataSpace->Header());
         m_passed.reset();
         m_record->isCalled = false;
         m_record.reset();

@@ -50,14 +50,17 @@ protected:
     using Refs = std::map<std::string, uint32_t>;
     static std::string NameOf(const PanelClient::Message& panel) { return panel.data.substr(273, uint8_t(panel.data[272])); }
     // The engine's numbers of all units.
-    static Refs AskForUnits(PanelClient& debugger)
+    Refs AskForUnits(PanelClient& debugger)
     {
         Refs units;
         debugger.Say(kFPDbgKQsRequest);
         for (;;) {
             const PanelClient::Message message = debugger.HearOfUnits();
-            if (message.header.opCode == kFPKQDownload)
-                units[NameOf(message)] = message.header.serverRef;
+            if (message.header.opCode == kFPKQDownload) {
+                const DebuggedUnit unit(message.header, message.data);
+                units[unit.name] = unit.ref;
+                m_executions[unit.name] = unit.execution;
+            }
             EXPECT_NE(message.header.opCode, kFPKQRefused) << message.header.error;
             if (message.header.opCode == kFPKQsAnnounced || message.header.opCode == kFPMainKQDone)
                 return units;
@@ -103,6 +106,8 @@ protected:
         image.replace(564, sizeof probed, std::string(reinterpret_cast<const char*>(&probed), sizeof probed));
         return image + Block(file) + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Word(0);
     }
+
+    Refs m_executions;  // the numbers by which changes of the units travel
 };
 
 TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
@@ -400,11 +405,11 @@ TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
 TEST_F(RemoteDebuggers, TakePanelsWithThemThatTheyHaveOpened)
 {
     using namespace fq::jq::remoteobject;
-    constexpr size_t kExecutionRef = 145;
     Gexon* const counts = Load("counts.kq");
     counts->SetPurgeability(false);
     const DSHeader* const header = counts->m_execution.DataBlock()->Header();
-    const std::string unit = Word(WordAt(DebugUnit().data, kExecutionRef));
+    const PanelClient::Message shown = DebugUnit();
+    const std::string unit = Word(DebuggedUnit(shown.header, shown.data).execution);
     PanelClient& debugger = *m_clients.back();
     debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
     debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
@@ -421,9 +426,9 @@ TEST_F(RemoteDebuggers, GetAllPointsOfAnEmptiedChart)
     constexpr uint32_t kCount = 1;
     Gexon* const counts = Load("counts.kq");
     counts->SetPurgeability(false);
-    (void)DebugUnit();
+    const PanelClient::Message shown = DebugUnit();
+    const std::string unit = Word(DebuggedUnit(shown.header, shown.data).execution);
     PanelClient& debugger = *m_clients.back();
-    const std::string unit = Word(counts->m_execution.ServerRef());
     debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
     debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
     ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
@@ -525,7 +530,7 @@ TEST_F(ProbesOfRemoteDebuggers, LetClumpsGoNodeByNode)
     };
     constexpr size_t kToFire = 5, kShown = 7;
     const IDebugger& debugger = *m_watched->GetDebugger();
-    m_debugger->Say(kFPAsyncMethodCall, Word(m_watched->m_execution.ServerRef()) + Word(fq::jq::remoteobject::kSetDSWindowStatusPrivate) + Word(0) + Word(1));
+    m_debugger->Say(kFPAsyncMethodCall, Word(m_executions.at("watched.kq")) + Word(fq::jq::remoteobject::kSetDSWindowStatusPrivate) + Word(0) + Word(1));
     m_debugger->SayOf(m_ref, kFPChangeNodeDbgFlags, "", {kBegin, kNodeHilite, 1});
     (void)HearUntil(*m_debugger, kFPNodeDbgFlagsChanged);
     ASSERT_EQ(ContextRunKQ(m_watched, 0, 0, 0), kNoErr);

@@ -19,10 +19,10 @@ protected:
         Load("sum.kq");
     }
     // He has one in the other.
-    Person Come()
+    Person Come(const std::string& outside = "doubles.kq", const std::string& inside = "sum.kq")
     {
         PanelClient& client = Connect();
-        const uint32_t outer = Show(client, "doubles.kq"), inner = Open(client, "sum.kq");
+        const uint32_t outer = Show(client, outside), inner = Open(client, inside);
         client.SayOf(inner, kFPClientDownloadSubKQAck, "", {0, outer});
         (void)AwaitOf(client, inner, kFPKQState);
         return {client, outer, inner};
@@ -63,6 +63,25 @@ TEST_F(InnerPanels, StayWithWhoAsksForTheOuterOne)
     EXPECT_EQ(AskForControl(first.client, first.outer), kLater);
     first.client.SayOf(first.inner, kFPSetControlValues, Word(7), {0, 4, 0});
     while (AwaitOf(second.client, second.inner, kFPControlValue).data != Word(7)) {}
+}
+
+// Each client says for himself what lies inside of what.
+TEST_F(InnerPanels, GoToOneOfThoseWhoWaitThoughOthersHaveThemTheOtherWayRound)
+{
+    const Person first = Come(), second = Come("sum.kq", "doubles.kq");
+    PanelClient& third = Connect();
+    const uint32_t shown = Show(third, "doubles.kq");
+    EXPECT_EQ(AskForControl(first.client, first.outer), kYes);
+    EXPECT_EQ(AskForControl(second.client, second.outer), kLater);
+    EXPECT_EQ(AskForControl(third, shown), kLater);
+    first.client.SayOf(first.outer, kFPReleaseControl);
+    EXPECT_EQ(AnswerTo(third, shown), kYes);
+    EXPECT_EQ(AnswerTo(second.client, second.outer), kYes);
+    second.client.Say(kFPPing);
+    for (int32_t heard = 0; heard != kFPPingReply;) {
+        heard = second.client.HearOfUnits().header.opCode;
+        EXPECT_NE(heard, kFPControlGranted) << "the third one operates it";
+    }
 }
 
 // A page that is loaded anew doesn't know what it had.

@@ -37,7 +37,6 @@ struct Shown {
 class PanelHost : public TestHost {
 public:
     PanelHost(const std::string& unit, RunUntil runUntil) : PanelHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), unit, std::move(runUntil)) {}
-    PanelHost(const Gexon* loaded, RunUntil runUntil) : PanelHost(loaded->m_identity.GetDelimitedName(), std::move(runUntil)) {}  // by its name
     PanelHost(uint16_t port, const std::string& unit, RunUntil runUntil) : TestHost(port, std::move(runUntil))  // of any engine
     {
         EXPECT_EQ(Establish(), 0u);
