@@ -431,8 +431,9 @@ TEST_F(BusyMainThread, KeepsNothingOfAllThat)
         const TimeLimit limit(soak ? 600 : 120);
         const HeldUpThreads held(sequence.Seed());
         Play(sequence);
+        m_lines.Take();  // they aren't the engine's
         late = bytesInUse();
-        if (!soak || MilliSecs() - begin < uint32_t(soak->count()) / 6)
+        if (!soak || !early || MilliSecs() - begin < uint32_t(soak->count()) / 6)  // the first may take that long
             early = std::max(early, late);
         if (soak)
             std::cout << late << " bytes in " << HandlesInUse() << " handles and other blocks\n";
