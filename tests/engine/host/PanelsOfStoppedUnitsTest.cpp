@@ -36,7 +36,7 @@ TEST_F(PanelsOfStoppedUnits, AreNotAwaited)
     for (const Stop stop : kWays) {
         RunUntil([] { return !HeldConnection(GetMyComputerJQContext()->GetRTProtocol()); });  // there is one host at a time
         Gexon* const unit = Load("draws.kq");
-        PanelHost host(unit, [](const std::function<bool()>& done) { RunUntil(done); });
+        PanelHost host("draws.kq", [](const std::function<bool()>& done) { RunUntil(done); });
         RunUntilAsked(host, unit);
         stop(unit);
         RunUntil([=] { return !ExecUnits().IsValidKQ(unit) || !IsActive(unit); });
