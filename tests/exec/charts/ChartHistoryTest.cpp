@@ -202,8 +202,9 @@ TEST(ChartUpdates, KeepAllWaveformsOfEachWrite)
     for (int32_t time = 10; time <= 40; time += 10) {
         const Waveform together[] = {Waveform(time, 3), Waveform(time, 3), Waveform(time, 3)};
         EXPECT_EQ(NonFlatChartHistoryAppend(size, 8, together, 3, &chart.update, type, {}), kNoErr);
-        if (time != 20)  // two writes wait there
+        if (time != 20) {  // two writes wait there
             EXPECT_EQ(UpdateChartHistory(&chart, type, {}), kNoErr);
+        }
     }
     EXPECT_EQ(shown.resets, 0);
     EXPECT_EQ(chart.history.total, 12);
