@@ -181,7 +181,10 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     const ShortText name(call, 1);
     if (!name.text[0] || !call.Has(2))
         return kArgErr;
-    if (!call.caller.mayBeHost && IsGuardedSetting(call.Text(1)))
+    const std::string asked = call.Text(1);
+    if (kOfTarget && (asked.size() >= 255 || asked.find('\0') != asked.npos))
+        return kArgErr;  // it would be cut off, and mean another setting than the one that is checked here
+    if (!call.caller.mayBeHost && IsGuardedSetting(asked))
         return kForbiddenErr;
     const std::string value = call.Text(2);
     const int32_t inMemoryOnly = call.Value<int32_t>(3);
