@@ -24,7 +24,7 @@ static size_t LengthOfLine(std::string_view text) { return LengthUpTo(text, '\r'
 
 bool IniLines::Next(std::string_view* line)
 {
-    if (m_end && !m_text.empty() && IsLineEnd(m_text[0]) && m_text[0] != m_end)
+    if (m_end && !m_text.empty() && m_text[0] && IsLineEnd(m_text[0]) && m_text[0] != m_end)
         m_text.remove_prefix(1);
     if (m_text.empty())
         return false;

@@ -70,6 +70,18 @@ void ServerParamVectorRequest::ReadVector(TCPPacketInflateHelper& reader, ParamV
     SetError(err ? err : CheckRefs(*connection));
 }
 
+uint32_t ServerParamVectorRequest::Received(const TDR& type, uint32_t refnum)
+{
+    const auto connection = ResolveConnection();
+    return connection ? connection->Received(type, refnum) : 0;
+}
+
+uint32_t ServerParamVectorRequest::Sent(const TDR& type, uint32_t refnum)
+{
+    const auto connection = ResolveConnection();
+    return connection ? connection->Sent(type, refnum) : 0;
+}
+
 template <class Visit> MgErr ServerParamVectorRequest::VisitOutputs(Visit visit)
 {
     MgErr err = kNoErr;

@@ -10,7 +10,7 @@
 // Whose they are.
 enum class Addressee { kApp, kUnit, kObject, kPlugInObject, kExternalObject, kProject, kTarget };
 
-class ServerParamVectorRequest : public TCPServerRequestHandler {
+class ServerParamVectorRequest : public TCPServerRequestHandler, IRefnumExchange {
 public:
     ServerParamVectorRequest(const ServerRequestSource& source, uint32_t reply, Addressee addressee)
         : TCPServerRequestHandler(source, reply), m_addressee(addressee) {}
@@ -19,7 +19,7 @@ protected:
     Addressee To() const { return m_addressee; }
     bool HasOwnFlags() const { return m_addressee == Addressee::kPlugInObject || m_addressee == Addressee::kExternalObject; }
     uint32_t Ref() const;  // of an application: that of the connection, unless the client named another one
-    Caller Client() const { return {.mayBeHost = m_mayBeHost.value_or(false), .cameBy = Context()}; }
+    Caller Client() { return {.mayBeHost = m_mayBeHost.value_or(false), .cameBy = Context(), .refnums = this}; }
     void ReadAddressee(TCPPacketInflateHelper& reader);  // an error: the client was never given him
     void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf);
     // For an answer that comes later: the request answers then, and ends.
@@ -49,6 +49,10 @@ private:
     virtual bool HandsOutRefs(const JQObjParamRec& entry) const = 0;
     virtual MgErr ReturnRequest() = 0;  // sends the answer
     virtual MgErr WithoutRefs() const { return kNoErr; }  // the answer, when those that it has lead to where the client may not go
+
+    // As his connection says. It may end before the request does.
+    uint32_t Received(const TDR& type, uint32_t refnum) override;
+    uint32_t Sent(const TDR& type, uint32_t refnum) override;
 
     bool ExecuteSelf() override;
     bool KnowsWhetherHost(const ServerConnection& connection);  // false: it comes later, and runs the request again

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 class ContextConfig;
+class IRefnumExchange;
 class JQContext;
 class LinkIdentity;
 
@@ -11,6 +12,7 @@ struct Caller {
     bool isLocal = false;               // a program of this engine, or outside code in it: nothing is refused to them
     bool mayBeHost = false;             // his machine may be a development host
     const JQContext* cameBy = nullptr;  // the application by whose port he came. Null: for him the rules of each place hold alone
+    IRefnumExchange* refnums = nullptr; // of flattened values, which are texts for all others. Null: they are this engine's
 
     // What a switch of the settings turns off for clients is off there, and for those who came by an application where it is.
     bool May(int32_t ContextConfig::*what, const JQContext& there) const;

@@ -133,6 +133,14 @@ TEST(IniFile, StaysWholeWithoutMemory)
     EXPECT_EQ(Shown(ini.get()), "[C]k=1");
 }
 
+std::string WithBothEnds(std::string text)  // of lines, as they are written
+{
+    for (size_t at = 0; (at = text.find('\n', at)) != text.npos; at++)
+        if (!at || text[at - 1] != '\r')
+            text.insert(at++, 1, '\r');
+    return text;
+}
+
 // A power cut leaves them in a file. They still stand there when the rest has been saved.
 TEST(IniFile, KnowsWhatZeroBytesMayHaveTaken)
 {
@@ -148,6 +156,7 @@ TEST(IniFile, KnowsWhatZeroBytesMayHaveTaken)
         {"in a comment", "[A]\r\n; ru\0le\r\nspeed=1\r\n"s, false, false},
         {"in a name", "[A]\r\nru\0le=2\r\nspeed=1\r\n"s, true, false},
         {"in the first letter", "[A]\r\n\0ule=2\r\nspeed=1\r\n"s, true, false},
+        {"in the first letter behind a lone LF", "[A]\n\0ule=2\nspeed=1\n"s, true, false},
         {"in a section's name", "[\0]\r\nrule=2\r\n[A]\r\nspeed=1\r\n"s, true, false},
         {"several in a row", "[A]\r\n\0\0\0\r\nspeed=1\r\n"s, true, false},
         {"several behind a section", "[A]\0\0speed=1\r\n"s, true, false},
@@ -161,7 +170,7 @@ TEST(IniFile, KnowsWhatZeroBytesMayHaveTaken)
         EXPECT_EQ(IniMayLack(ini.get(), "A", "speed"), c.mayLackSpeed);
         std::string written;
         EXPECT_EQ(IniWriteBody(ini.get(), &written), kIniOk);
-        EXPECT_EQ(written, c.text);
+        EXPECT_EQ(written, WithBothEnds(c.text));
         for (const char* const key : {"rule", "speed"}) {
             EXPECT_EQ(IniWriteString(ini.get(), "A", key, "3"), kIniOk);
             EXPECT_FALSE(IniMayLack(ini.get(), "A", key));

@@ -2,10 +2,11 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
-uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version)
+uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version, IRefnumExchange* refnums)
 {
     StaticOutputBuf output(buffer, INT32_MAX);
     JQDataWriter writer(&output, version, GetNonSwappingEndianizer());
+    writer.GetDataOptions()->refnums = refnums;
     writer.WriteData(type, datum, 1);
     return static_cast<uint8_t*>(buffer) + output.GetBytesWritten();
 }

@@ -7,8 +7,8 @@ class IRefnumExchange;
 class RoomForData;
 
 // Big-endian. The caller has made room for FlatSizeTDR bytes. The address behind the last one; after an error, which is
-// reported, as far as it came.
-uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version);
+// reported, as far as it came. Refnums: with those who get them; null: nobody else does.
+uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version, IRefnumExchange* refnums = nullptr);
 // The bytes read. After a failure length + 1, with the error in *err unless that is null: the datum then holds nothing.
 // kFlattenedDataErr: there are too few bytes. Options are for the readers of the kinds. Room: of all data that come with these. Refnums:
 // with those who sent them; null: they are this engine's.

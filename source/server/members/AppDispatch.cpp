@@ -38,7 +38,7 @@ MgErr ThisApp::AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* ou
         if (!call.caller.isLocal && BringsOtherType(entry, property.TypeFor(reads)))
             return kFailureErr;
         if (reads)
-            return AppGetAttribute(*this, property, entry.data);
+            return AppGetAttribute(*this, property, entry.data, call.caller);
         const MgErr err = AppSetAttribute(*this, property, entry.data, &entry, outcome->mayWait && !pending ? &pending : nullptr);
         if (err == kInProgressErr)
             pending->erri = uint32_t(&entry - call.entries.data()) + 1;

@@ -181,15 +181,13 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     const ShortText name(call, 1);
     if (!name.text[0] || !call.Has(2))
         return kArgErr;
-    const std::string asked = call.Text(1);
-    if (kOfTarget && (asked.size() >= 255 || asked.find('\0') != asked.npos))
-        return kArgErr;  // it would be cut off, and mean another setting than the one that is checked here
-    if (!call.caller.mayBeHost && IsGuardedSetting(asked))
+    const std::string setting = kOfTarget ? StdStringFromPStr(name.text) : call.Text(1);  // a target's names are cut off
+    if (!call.caller.mayBeHost && IsGuardedSetting(setting))
         return kForbiddenErr;
     const std::string value = call.Text(2);
     const int32_t inMemoryOnly = call.Value<int32_t>(3);
     return kOfTarget ? TargetAppSetConfigSettings(call.app.GetSelfRef(), kCfgStdString, name.text, &value, inMemoryOnly)
-                     : WriteSetting(call.context, call.Text(1), value, inMemoryOnly);
+                     : WriteSetting(call.context, setting, value, inMemoryOnly);
 }
 
 template <int32_t kNumber> static void Exchange(const AppMethodCall& call, int32_t newValue, int32_t oldValue)

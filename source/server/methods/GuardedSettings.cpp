@@ -14,7 +14,7 @@ static constexpr const char* kNames[] = {
     "DebugServerEnabled", "DebugServerWaitOnLaunch", "FPClientAllowed", "RT_FPProtocol.Family", "RT_FPProtocol.Port", "AliasFilePath",
     "AutoLaunchApps", "AutoLaunchKQs", "JQRTStartUpFolder", "RTTarget.KQPath", "RTTarget.StartupKQs", "RTTarget.StartupKQs.AutoLaunchAppInstance",
     "libdir", "QUORMEXRTDir", "enableFileRedirection", "WebServer.ConfigFilePath",
-    "DWarnLogPath", "statusLogPath", "writeToStatusLogFile",
+    "DWarnLogPath", "statusLogPath", "writeToStatusLogFile", "CheckSignaturesOnDownload",
 };
 
 // A name means the setting that the file would find by it: in either case, and with blanks around it.

@@ -113,12 +113,12 @@ static PanelValue Find(const KQMethodCall& call, const TDR& type, bool goesIntoV
 
 // -- Flattened
 
-static void PutFlat(const PanelValue& value, ValueCell out)
+static void PutFlat(const KQMethodCall& call, const PanelValue& value, ValueCell out)
 {
     TempDatum datum;
     value.Read(&datum);
     std::string flat(size_t(FlatSizeTDR(value.Type(), datum.GetData(), kFlatVersion)), '\0');
-    FlattenDataToBuffer(flat.data(), value.Type(), datum.GetData(), kFlatVersion);
+    FlattenDataToBuffer(flat.data(), value.Type(), datum.GetData(), kFlatVersion, call.caller.refnums);
     out.PutText(std::string_view(flat));
 }
 
@@ -128,7 +128,7 @@ static MgErr ReadFlat(const KQMethodCall& call)
         return kNoErr;
     const PanelValue value = Find(call);
     if (call.Has(0))
-        PutFlat(value, call.Cell(0));
+        PutFlat(call, value, call.Cell(0));
     if (call.Has(2))
         call.Cell(2).PutWords(FlatWords(value.Type()));
     return kNoErr;
@@ -144,7 +144,7 @@ static MgErr WriteFlat(const KQMethodCall& call)
     MgErr err = kNoErr;
     const std::string flat = call.Text(3);
     UnflattenDataFromBuffer(flat.data(), uint32_t(flat.size()), value.Type(), datum.GetData(), call.unit.GetContext(), &err, kFlatVersion,
-                            GetNonSwappingEndianizer(), 0);
+                            GetNonSwappingEndianizer(), 0, nullptr, call.caller.refnums);
     if (!err)
         value.Write(datum.GetData());
     return err;
@@ -214,8 +214,8 @@ static MgErr ReadAllFlat(const KQMethodCall& call)
         UHandle type;
         LStrHandle data;
     };
-    return PutGroup<Record>(call, GetFlatParamArrayTD(), [](const PanelValue& value, Record& record) {
-        PutFlat(value, ValueCell(&record.data));
+    return PutGroup<Record>(call, GetFlatParamArrayTD(), [&](const PanelValue& value, Record& record) {
+        PutFlat(call, value, ValueCell(&record.data));
         ValueCell(&record.type).PutWords(FlatWords(value.Type()));
     });
 }

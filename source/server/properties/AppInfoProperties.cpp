@@ -13,7 +13,6 @@
 #include "files/manager/SystemDirs.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkTable.h"
-#include "server/AccessSettings.h"
 #include "server/JQTargetRef.h"
 #include "server/properties/AppPropertyTable.h"
 #include "text/SupportManager.h"
@@ -65,11 +64,13 @@ template <class Test> static void PutUnits(const ThisApp& app, ValueCell value, 
 
 static bool IsExported(const Gexon* unit) { return bool(unit->GetOriginal()->m_persistFlags2 & kKQVisible); }
 
+// A client sees those that he may open. A program sees those for clients of this application.
 static void UnitsForClients(ThisApp& app, ValueCell value)
 {
-    const ContextConfig& config = app.GetContext()->Config();
-    const bool isOpen = config.kqCallsEnabled || config.kqPropertiesEnabled;
-    PutUnits(app, value, [&](const Gexon* unit) { return IsExported(unit) && isOpen && MayAccessKQ(config, unit->m_identity); });
+    const Caller client{.cameBy = value.reader.cameBy};
+    const JQContext& here = *app.GetContext();
+    const bool isOpen = client.May(&ContextConfig::kqCallsEnabled, here) || client.May(&ContextConfig::kqPropertiesEnabled, here);
+    PutUnits(app, value, [&](const Gexon* unit) { return IsExported(unit) && isOpen && client.MayOpen(unit->m_identity); });
 }
 
 static void Libraries(ValueCell value, const JQContext* context)

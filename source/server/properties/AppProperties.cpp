@@ -39,11 +39,11 @@ static MgErr Refuse(const AppProperty& property, Reason why, const char* who)
     return why;
 }
 
-MgErr AppGetAttribute(ThisApp& app, const AppProperty& property, void* data)
+MgErr AppGetAttribute(ThisApp& app, const AppProperty& property, void* data, const Caller& reader)
 {
     if (!property.read)
         return Refuse(property, property.notRead, "AppGetAttribute");
-    return CodeOf([&] { property.read(app, ValueCell(data)); });
+    return CodeOf([&] { property.read(app, ValueCell(data, reader)); });
 }
 
 MgErr AppSetAttribute(ThisApp& app, const AppProperty& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async)

@@ -2,6 +2,7 @@
 // handles, which may be null. What can fail throws JQExcept.
 #pragma once
 #include "files/paths/PathRef.h"
+#include "server/Caller.h"
 #include "text/strings/CPStr.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
@@ -16,9 +17,10 @@ std::string_view TextOf(LStrHandle text);
 
 class ValueCell {
 public:
-    explicit ValueCell(void* data) : m_data(data) {}
+    explicit ValueCell(void* data, const Caller& theReader = kLocalCaller) : reader(theReader), m_data(data) {}
     ValueCell(void* data, JQObjParamRec* theEntry, PropAsyncRefBase** theAnswer) : entry(theEntry), later(theAnswer), m_data(data) {}
 
+    const Caller& reader = kLocalCaller;  // of a property
     // Of a property that is set later: the request, and the place for what will answer. Null: nobody would get it.
     JQObjParamRec* const entry = nullptr;
     PropAsyncRefBase** const later = nullptr;

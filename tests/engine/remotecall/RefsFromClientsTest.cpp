@@ -4,6 +4,8 @@
 #include "remotecall/TCPPacketInflateHelper.h"
 #include "remotecall/TestClient.h"
 #include "remotecall/TSServer.h"
+#include "server/properties/KQPropertyTable.h"
+#include "server/properties/ValueCell.h"
 #include "server/refs/KQRef.h"
 #include "server/running/RunKQMethod.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -106,6 +108,29 @@ protected:
         EXPECT_EQ(CToLHStr(text, static_cast<LStrHandle*>(string.Data())), kNoErr);
         return Value(GetStringTD(), string.Data());
     }
+    // The same as a text, which has the value in it as it would travel.
+    void WriteFlat(uint32_t unit, const char* terminal, const TDR& type, uint32_t refnum)
+    {
+        TestDatum words(GetInt1DTD());
+        ValueCell(words.Data()).PutWords(FlatWords(type));
+        const std::string flat = TestClient::Longs({refnum});
+        TestDatum text(GetStringTD());
+        ValueCell(text.Data()).PutText(std::string_view(flat));
+        EXPECT_EQ(Do(unit, 1009, {NoValue(), Text(terminal), Value(GetInt1DTD(), words.Data()), Value(GetStringTD(), text.Data())}), kNoErr) << terminal;
+    }
+    uint32_t ReadFlat(uint32_t unit, const char* terminal)
+    {
+        TSReply reply;
+        EXPECT_EQ(Do(unit, 1010, {Value(GetStringTD(), nullptr), Text(terminal), NoValue()}, &reply), kNoErr) << terminal;
+        const AutoDSHandle<UHandle> body = HandleOf(reply.body);
+        TCPPacketInflateHelper reader(GetMyComputerJQContext(), body);
+        reader.Skip(3 * sizeof(uint32_t));
+        (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
+        EXPECT_EQ(reader.ReadLong(false), sizeof(uint32_t)) << "a text with one refnum";
+        const uint32_t refnum = reader.ReadLong(false);
+        reader.Skip(uint32_t(reader.Left()));
+        return refnum;
+    }
     void Run(uint32_t unit, bool waits)
     {
         const uint8_t wait = waits, releases = false;
@@ -188,6 +213,24 @@ TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeen)
     };
     EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
     EXPECT_EQ(Read(offers, "event"), event);
+    EXPECT_EQ(ring(), kNoErr);
+    EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
+}
+
+TEST_F(RefsFromClients, LeadToEventsThatTheyHaveSeenInTexts)
+{
+    const uint32_t offers = Open("/c/offers.kq"), rings = Open("/c/rings.kq");
+    Run(offers, false);
+    const TDR type = TerminalOf(offers, 0);
+    uint32_t event = 0;
+    RunUntil([&] { return (event = Get<uint32_t>(Find("/c/offers.kq"), 0)) != 0; });
+    const auto ring = [&] {
+        WriteFlat(rings, "event", type, event);
+        Run(rings, true);
+        return MgErr(Read(rings, "error"));
+    };
+    EXPECT_NE(ring(), kNoErr) << "he has guessed its number";
+    EXPECT_EQ(ReadFlat(offers, "event"), event);
     EXPECT_EQ(ring(), kNoErr);
     EXPECT_EQ(Do(offers, 1004, {NoValue()}), kNoErr);
 }

@@ -9,6 +9,7 @@
 #include "remotecall/TSServer.h"
 #include "support/ClassFiles.h"
 #include "support/Texts.h"
+#include "server/refs/KQRef.h"
 #include "server/ServerCalls.h"
 #include "server/properties/ValueCell.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -17,6 +18,8 @@
 #include <fstream>
 
 namespace {
+
+using namespace std::string_literals;
 
 constexpr uint32_t kHostsAddress = 0x7F000001, kOthersAddress = 0x7F000002;
 constexpr uint32_t kTargetClass = 91;
@@ -62,9 +65,9 @@ public:
         return Ask(kTSKQDoMethodSend, Longs({unit, kClassUnit, method}), 0, parameters, result);
     }
     MgErr Write(uint32_t property, const Value& value) { return Ask(kTSAppAttrVectorSend, Longs({0}), property, {value}, nullptr); }
-    MgErr Read(uint32_t property, const TDR& type, uint32_t* value = nullptr)
+    MgErr Read(uint32_t property, const TDR& type, uint32_t* value = nullptr, uint32_t app = 0)
     {
-        return Ask(kTSAppAttrVectorSend, Longs({0}), property, {Wanted(type)}, value);
+        return Ask(kTSAppAttrVectorSend, Longs({app}), property, {Wanted(type)}, value);
     }
     MgErr ReadOfTarget(uint32_t target, uint32_t property, const TDR& type)
     {
@@ -199,9 +202,10 @@ TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
     const std::string before = GetPrefs();
     for (const uint32_t method : {2108u, 2110u})
         for (const uint32_t inMemoryOnly : {0u, 1u})
-            for (const char* const name : {"RTTarget.TcpAccess", "server.kq.access", "RTTarget.ApplicationPath", " SERVER.tcp.Access\x7F",
-                                           "AutoLaunchKQs", "WebServer.ConfigFilePath", "DWarnLogPath"})
-                EXPECT_EQ(client.Call(method, {Nothing(), name, "+*", inMemoryOnly}), kForbiddenErr) << method << name;
+            for (const std::string& name : {"RTTarget.TcpAccess"s, "server.kq.access"s, "RTTarget.ApplicationPath"s, " SERVER.tcp.Access\x7F"s,
+                                            "AutoLaunchKQs"s, "WebServer.ConfigFilePath"s, "DWarnLogPath"s, "CheckSignaturesOnDownload"s,
+                                            "server.kq.access" + std::string(255 - 16, ' ') + "too long"})
+                EXPECT_EQ(client.Call(method, {Nothing(), std::string_view(name), "+*", inMemoryOnly}), kForbiddenErr) << method << name;
     EXPECT_EQ(GetPrefs(), before);
     EXPECT_EQ(client.Call(2108, {Nothing(), "theirs", "7", 0u}), kNoErr);
     EXPECT_NE(GetPrefs().find("theirs=\"7\""), std::string::npos);
@@ -244,6 +248,26 @@ TEST_F(ClientRights, AreTheSameInAllApplications)
         EXPECT_EQ(client.Open(application, "/c/tally.kq"), kForbiddenErr);
         EXPECT_EQ(client.Open(application, "/c/sum.kq"), kNoErr);
     }
+}
+
+// A program has loaded another unit there.
+TEST_F(ClientRights, ListTheirUnitsInAllApplications)
+{
+    constexpr uint32_t kUnitsForClients = 8;
+    RightsClient& client = Connect();
+    uint32_t application = 0, unit = 0, ofProgram = 0, count = 0;
+    ASSERT_EQ(client.Call(2069, {Wanted(GetJQObjAppRefTD()), "theirs", Nothing(), Nothing(), Nothing()}, &application), kNoErr);
+    ASSERT_EQ(client.Open(application, "/c/sum.kq", &unit), kNoErr);
+    const PathRef path("/c/tally.kq", PathRef::kStringUnix);
+    ASSERT_EQ(KQRefGetByPath(application, &path, {.options = kKQRefTrusted}, &ofProgram), kNoErr);
+    TestDatum all(GetStr1DTD());
+    JQObjParamRec entry{.flags = kParamIsRead, .id = kUnitsForClients, .type = GetStr1DTD(), .data = all.Data()};
+    VectorOutcome outcome;
+    EXPECT_EQ(JQAppRefAttrVector(application, {{&entry, 1}, kLocalCaller}, &outcome), kNoErr);
+    EXPECT_EQ(ValueCell(all.Data()).Texts(), (std::vector<std::string>{"sum.kq", "tally.kq"}));
+    EXPECT_EQ(client.Read(kUnitsForClients, GetStr1DTD(), &count, application), kNoErr);
+    EXPECT_EQ(count, 1u) << "he may open no other one";
+    EXPECT_EQ(KQRefRelease(ofProgram), kNoErr);
 }
 
 namespace {
