@@ -126,8 +126,8 @@ protected:
         TCPPacketInflateHelper reader(GetMyComputerJQContext(), body);
         reader.Skip(3 * sizeof(uint32_t));
         (void)reader.ReadTypeDescriptor(true, gJQEditorVersion, nullptr);
-        EXPECT_EQ(reader.ReadLong(false), sizeof(uint32_t)) << "a text with one refnum";
-        const uint32_t refnum = reader.ReadLong(false);
+        EXPECT_EQ(reader.ReadLong(), sizeof(uint32_t)) << "a text with one refnum";
+        const uint32_t refnum = reader.ReadLong();
         reader.Skip(uint32_t(reader.Left()));
         return refnum;
     }
