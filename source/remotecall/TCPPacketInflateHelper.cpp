@@ -8,6 +8,7 @@
 #include "remotecall/Messages.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/saved/TDFlatten.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/flat/FlatReader.h"
 #include "types/flat/FlatStandardize.h"
@@ -194,8 +195,8 @@ MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, void* datum, uint32
     if (err != kClassDataMismatchErr)
         DBG_REPORT(kDWarnInternal, "TCPPacketInflateHelper::UnFlattenData: flatAmt=" << read << "; expected " << size << "; TypeCode="
                                                                                      << DbgFmtHex(type.GetTypeCode(), "0x%04x"));
-    if (!err && datum)
-        (void)type.DeflateDatum(datum, true);
+    if (!err)
+        EmptyDatum(type, datum);
     m_offset = m_size;
     Fail();
     return err ? err : kFailureErr;

@@ -70,7 +70,9 @@ template <class Ref> static MgErr UnFlattenClassRef(JQDataReader* reader, LinkOb
         return err;
     const LinkIdentity api = LinkIdentity::LinkIdentityOrEmptyPath(info.name, refer->Identity().GetContext(), &info.path);
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), api, Ref::kType, true)) {
-        ReportRedundantLinkRef(refer, found);
+        DBG_REPORT(kDWarn, "Merging duplicate instances of refcounted reference type " << found->GetType() << " from ("
+                               << found->GetRefer()->Identity().GetDelimitedName().c_str() << ") to ("
+                               << (found->GetRefee() ? found->GetRefee()->Identity().GetDelimitedName().c_str() : "") << ")");
         return kNoErr;
     }
     return LinkRef::CompleteCreation(new Ref(api, static_cast<KQLinkObj*>(refer), info.cache), load, 0);

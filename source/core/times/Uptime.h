@@ -4,14 +4,21 @@
 #include "core/times/Clock.h"
 #include "platform/Clock.h"
 #include <algorithm>
+#include <cmath>
 
 inline uint32_t UptimeInSecs() { return uint32_t(fqTimestamp64() / fqTimestampFreq()); }
 
-// The same moment on the clock that people see.
-inline uint32_t UptimeToSecs(uint32_t moment) { return TimeInSecs() + (moment - UptimeInSecs()); }
+// By how much the clock that people see is ahead. Rounded only here: so each moment has one time there, whenever somebody asks.
+inline int64_t SecsAheadOfUptime()
+{
+    double now;
+    GetFloat64Time(&now);
+    return std::llrint(now - double(fqTimestamp64()) / double(fqTimestampFreq()));
+}
+
+inline uint32_t UptimeToSecs(uint32_t moment) { return uint32_t(moment + SecsAheadOfUptime()); }
 // 0: before the machine started.
 inline uint32_t SecsToUptime(uint32_t seconds)
 {
-    const int64_t moment = int64_t(seconds) - TimeInSecs() + UptimeInSecs();
-    return uint32_t(std::clamp(moment, int64_t(0), int64_t(UINT32_MAX)));
+    return uint32_t(std::clamp(seconds - SecsAheadOfUptime(), int64_t(0), int64_t(UINT32_MAX)));
 }

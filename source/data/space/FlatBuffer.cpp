@@ -1,4 +1,5 @@
 #include "data/space/FlatBuffer.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
@@ -26,7 +27,6 @@ uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& 
         *err = failure;
     if (!failure)
         return read;
-    if (datum)
-        type.DeflateDatum(datum, true);
+    EmptyDatum(type, datum);
     return length + 1;
 }

@@ -9,7 +9,7 @@ class RoomForData;
 // Big-endian. The caller has made room for FlatSizeTDR bytes. The address behind the last one; after an error, which is
 // reported, as far as it came. Refnums: with those who get them; null: nobody else does.
 uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, uint32_t version, IRefnumExchange* refnums = nullptr);
-// The bytes read. After a failure length + 1, with the error in *err unless that is null: the datum then holds nothing.
+// The bytes read. After a failure length + 1, with the error in *err unless that is null: the datum is then empty.
 // kFlattenedDataErr: there are too few bytes. Options are for the readers of the kinds. Room: of all data that come with these. Refnums:
 // with those who sent them; null: they are this engine's.
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,

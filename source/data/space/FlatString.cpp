@@ -4,6 +4,8 @@
 #include "data/space/FlatSizes.h"
 #include "data/space/TempDatum.h"
 #include "text/strings/LString.h"
+#include "types/core/descriptors/ReleaseData.h"
+#include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/DataCopy.h"
@@ -15,6 +17,8 @@ uint32_t BytesOfLeadingSizes(const TDR& type)
         return 0;
     return type.IsArray() ? 4 * TDRNumDims(type) : type.IsString() ? kLStrHeader : 0;
 }
+
+bool HasFixedSize(const TDR& type) { return !type.DataShapeOne() && type.IsFlatDataFixedSize(); }
 
 static uint32_t FlatSize(const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
 {
@@ -99,14 +103,28 @@ struct FlatBytes {
 };
 }
 
+// Left over is what is shorter than any element. One that the text ends in counts: it is damaged, as reading it will show.
+static int32_t CountElements(const TDR& element, const FlatBytes& text, uint32_t version, const Endianizer* order)
+{
+    const int32_t shortest = FlatSizeOfDefault(element, version, order);
+    if (shortest <= 0 || HasFixedSize(element))
+        return shortest > 0 ? int32_t(text.length / shortest) : 0;
+    MemInputBuf buffer(text.data, text.length);
+    JQDataReader reader(&buffer, version, nullptr, order, 0);
+    int32_t count = 0;
+    for (; !reader.GetError() && text.length - buffer.GetBytesRead() >= uint32_t(shortest); count++)
+        reader.ReadData(element, nullptr, 1);
+    return count;
+}
+
 // What the text would have started with.
-static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, uint32_t length, uint32_t version, const Endianizer* order)
+static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& text, uint32_t version, const Endianizer* order)
 {
     const int32_t last = BytesOfLeadingSizes(type) / 4 - 1;
     for (int32_t i = 0; i < last; i++)
         order->Write(1, sizes + 4 * i);
-    const int32_t eltSize = type.IsArray() ? FlatSizeOfDefault(TDRArrayBase(type).GetEltTD(), version, order) : 1;
-    order->Write(eltSize > 0 ? int32_t(length / eltSize) : 0, sizes + 4 * last);
+    const int32_t count = type.IsArray() ? CountElements(TDRArrayBase(type).GetEltTD(), text, version, order) : int32_t(text.length);
+    order->Write(count, sizes + 4 * last);
 }
 
 static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, int32_t asView)
@@ -123,7 +141,7 @@ MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, con
 {
     const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
     if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
-        type.DeflateDatum(datum, true);
+        EmptyDatum(type, datum);
         return kFlattenedDataErr;
     }
     FlatBytes input = text;
@@ -132,7 +150,7 @@ MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, con
         withSizes.Reset(static_cast<uint8_t*>(DSNewPtr(sizes + text.length)));
         if (!withSizes)
             return kMemErr;
-        WriteLeadingSizes(withSizes, type, text.length, version, order);
+        WriteLeadingSizes(withSizes, type, text, version, order);
         MoveBlock(text.data, withSizes + sizes, text.length);
         input = {withSizes, sizes + text.length};
     }

@@ -18,7 +18,7 @@ constexpr int32_t kUseOldFlatData = 0x400000;         // in the option flags of 
 UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint32_t version, const Endianizer* order);
 
 // Remaining takes what the text has behind the datum: as an LStrHandle, or with asView as an SString that lies in the
-// source. Null: nobody wants it. kFlattenedDataErr: too few bytes. After an error the datum holds nothing and remaining
+// source. Null: nobody wants it. kFlattenedDataErr: too few bytes. After an error the datum is empty and remaining
 // stays as it was.
 [[nodiscard]] MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
                                       int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView);

@@ -5,6 +5,7 @@
 #include "data/space/FlatString.h"
 #include "text/strings/LString.h"
 #include "types/core/TDHooks.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/core/descriptors/TDValueAttributes.h"
 #include "types/core/variants/JQDataReader.h"
@@ -210,6 +211,10 @@ static MgErr ReadValues(const TDR& type, const void* bytes, uint32_t length, voi
 {
     MemInputBuf buffer(bytes, length);
     JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
+    if (HasFixedSize(type)) {
+        reader.ReadData(type, data, count);
+        return reader.GetError();
+    }
     for (int32_t i = 0; i < count && !reader.GetError() && (!i || uint32_t(buffer.GetBytesRead()) < length); i++)
         reader.ReadData(type, static_cast<uint8_t*>(data) + size_t(i) * type.DataSize(), 1);
     return reader.GetError();
@@ -280,6 +285,7 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
     if (!source) {
         to.DeflateDatum(destination, true);
         ClearMem(destination, to.DataSize());
+        EmptyDatum(to, destination);
         return kNoErr;
     }
     const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion;

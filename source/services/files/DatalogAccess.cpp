@@ -46,7 +46,7 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data
     const RecordFormat& records = file->records;
     FlattenBuffer buffer;
     auto* const flat = reinterpret_cast<LStrHandle*>(buffer.Slot());
-    if (const MgErr err = FlattenInLStrCore(flat, type, data, records.version, 0, GetNonSwappingEndianizer()))
+    if (const MgErr err = FlattenInLStrCore(flat, type, data, records.newVersion, 0, GetNonSwappingEndianizer()))
         return err;
     RecordsInDatum found;
     if (const MgErr err = FindRecords(type, records.type, *flat, &found))
@@ -173,7 +173,7 @@ static MgErr CopyRecords(const UsedFile& from, uint32_t count, const JQContext* 
     for (uint32_t i = 0; i < count && !err; i++) {
         err = ReadRecord(from, records.type, record.GetData(), format);
         if (!err)
-            err = FlattenInLStrCore(flat.Slot(), records.type, record.GetData(), records.version, 0, GetNonSwappingEndianizer());
+            err = FlattenInLStrCore(flat.Slot(), records.type, record.GetData(), records.newVersion, 0, GetNonSwappingEndianizer());
         if (!err)
             err = AppendDatalogRecords(to, records, LHStrBuf(flat), uint32_t(LHStrLen(flat)), 1, &copied);
     }

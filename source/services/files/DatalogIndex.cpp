@@ -47,7 +47,7 @@ MgErr DatalogIndex::FindRecord(uint32_t record, uint32_t* place) const
     MgErr err = FindLeaf(record, &leaf);
     if (!err)
         err = ReadEntry(leaf, EntryAt(0, record), place);
-    return err ? err : *place >= m_dataStart ? kNoErr : kCorruptErr;
+    return err ? err : *place >= int64_t(leaf) + kBlockSize ? kNoErr : kCorruptErr;  // a record comes after the block that names it
 }
 
 MgErr DatalogIndex::ReadLeaf(uint32_t record, PlaceBlock* places) const
@@ -100,6 +100,23 @@ MgErr DatalogIndex::AddRoot()
     return err;
 }
 
+int64_t DatalogIndex::SizeOfBlocksBefore(uint32_t record)
+{
+    const int32_t height = HeightFor(record);
+    int64_t blocks = !record || height > HeightFor(record - 1);  // a new root
+    for (int32_t level = 0; level < height; level++)
+        blocks += BeginsBlock(level, record);
+    return blocks * kBlockSize;
+}
+
+// With a wrong count or root the next place would be written into a record.
+MgErr DatalogIndex::CheckLast() const
+{
+    uint32_t place;
+    const MgErr err = m_header->count ? FindRecord(m_header->count - 1, &place) : kNoErr;
+    return err || !m_header->count ? err : CheckPlace(m_file, place);
+}
+
 // Where the place of the next record goes.
 MgErr DatalogIndex::PrepareEntry(uint32_t* place)
 {
@@ -108,6 +125,8 @@ MgErr DatalogIndex::PrepareEntry(uint32_t* place)
         *place = m_header->leaf + 4 * EntryAt(0, record);
         return kNoErr;
     }
+    if (const MgErr err = CheckLast())
+        return err;
     const int32_t height = HeightFor(record);
     if (!record || height > HeightFor(record - 1))
         if (const MgErr err = AddRoot())

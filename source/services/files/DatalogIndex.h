@@ -18,6 +18,7 @@ public:
     // At the end of the file: records that fit into the present lowest block. The header gets their count, too.
     [[nodiscard]] MgErr Append(const uint8_t* data, std::span<const uint32_t> sizes);
     [[nodiscard]] MgErr LowerTo(uint32_t count);  // the root for so few records
+    static int64_t SizeOfBlocksBefore(uint32_t record);  // those that are made with it
 
 private:
     MgErr FindEnd(int64_t* end) const;
@@ -26,6 +27,7 @@ private:
     MgErr FindLeaf(uint32_t record, uint32_t* leaf) const;
     MgErr AddBlock(uint32_t* block) const;
     MgErr AddRoot();
+    MgErr CheckLast() const;
     MgErr PrepareEntry(uint32_t* place);
     MgErr AppendAt(uint32_t place, const uint8_t* data, std::span<const uint32_t> sizes);
 

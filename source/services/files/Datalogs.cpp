@@ -2,9 +2,11 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
+#include "data/space/FlatString.h"
 #include "files/manager/FileBufs.h"
 #include "services/files/DatalogIndex.h"
 #include "files/manager/FilePlaces.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
@@ -59,6 +61,9 @@ MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* head
     return reader.GetError() ? reader.GetError() : records->type ? kNoErr : kNoDatalogErr;
 }
 
+// What a variant or an object holds may be newer than the type of the records. Objects don't say their version.
+static uint32_t VersionOfNewRecords(const RecordFormat& records) { return HoldsObjects(records.type) ? records.version : kFlatDataVersion; }
+
 MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld)
 {
     int64_t position;
@@ -73,6 +78,7 @@ MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* record
     if (err || seekErr)
         return err ? err : seekErr;
     found.type = records->type;  // the caller's data are laid out as this one says
+    found.newVersion = VersionOfNewRecords(found);
     *records = found;
     *isOld = header.version <= kLastOldDatalogVersion;
     return kNoErr;
@@ -91,6 +97,8 @@ static bool SurvivesIn(uint32_t version, const TDR& type)
 
 uint32_t FindDatalogSaveVersion(const TDR& type)
 {
+    if (HoldsObjects(type))
+        return kCurDtlgFileVers;
     static constexpr uint32_t kSaveVersions[] = {kCurDtlgFileVers, 0x09008000, 0x08608001, 0x08508002, 0x08208002, 0x08008005};
     const auto* const old = std::partition_point(std::begin(kSaveVersions), std::end(kSaveVersions), [&](uint32_t version) { return SurvivesIn(version, type); });
     return old == std::begin(kSaveVersions) ? kCurDtlgFileVers : old[-1];
@@ -99,6 +107,7 @@ uint32_t FindDatalogSaveVersion(const TDR& type)
 MgErr StartDatalog(File file, RecordFormat* records)
 {
     records->version = FindDatalogSaveVersion(records->type);
+    records->newVersion = VersionOfNewRecords(*records);
     MgErr err = WriteDatalogHeader(file, {kDatalogMagic, records->version, 0, 0});
     if (!err)
         err = SeekPlace(file, kDatalogHeaderSize);
@@ -137,8 +146,6 @@ void DatalogHolder::Keep(const DatalogHeader& header) const
     m_last->id = m_used->id;
     m_last->header = header;
 }
-
-bool HasFixedSize(const TDR& recordType) { return !recordType.DataShapeOne() && recordType.IsFlatDataFixedSize(); }
 
 uint32_t FlatRecordSize(const RecordFormat& records)
 {
@@ -182,6 +189,7 @@ MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
 
 // -- After a power cut
 
+// kEndOfFileErr: the file ends before the record does. kFlattenedDataErr: it is there and makes no sense, whatever its reader thinks of it.
 static MgErr FindEndOfRecord(const UsedFile& file, const DatalogIndex& index, uint32_t record, int64_t* end)
 {
     uint32_t place;
@@ -194,7 +202,64 @@ static MgErr FindEndOfRecord(const UsedFile& file, const DatalogIndex& index, ui
     JQDataReader reader(&buffer, file->records.version, nullptr, GetNonSwappingEndianizer(), 0);
     reader.ReadData(file->records.type, nullptr, 1);
     *end = place + buffer.GetBytesRead();
-    return reader.GetError();
+    (void)buffer.GetDataPointer(0, err);  // only asks for the buffer's own error
+    return err ? err : reader.GetError() ? kFlattenedDataErr : kNoErr;
+}
+
+static bool IsLost(MgErr err) { return err == kCorruptErr || err == kEndOfFileErr; }
+
+// Whether a record lies where it does when nothing else is in front of it but the blocks of the index that begin with it.
+static bool LiesBehind(const DatalogIndex& index, uint32_t record, int64_t end)
+{
+    uint32_t place;
+    return !index.FindRecord(record, &place) && place == end + DatalogIndex::SizeOfBlocksBefore(record);
+}
+
+// Whether the whole records are the first ones, and behind them there are only some bytes of the next one.
+static bool EndsWithNext(const UsedFile& file, const DatalogIndex& index, const WholeRecords& whole, int64_t size)
+{
+    const bool isNothingBehind = size <= whole.end + DatalogIndex::SizeOfBlocksBefore(whole.count);
+    return (!whole.count || LiesBehind(index, 0, file->records.dataStart)) && (isNothingBehind || LiesBehind(index, whole.count, whole.end));
+}
+
+// A block of the index comes to the disk with its first record, of the others their places may be missing.
+static bool HasFirstOfLastBlock(const UsedFile& file, const DatalogIndex& index, const DatalogHeader& header, const WholeRecords& whole)
+{
+    const uint32_t first = (header.count - 1) / kPlacesInBlock * kPlacesInBlock;
+    int64_t end;
+    return first < whole.count && !FindEndOfRecord(file, index, first, &end);
+}
+
+static MgErr FindWholeIndexed(const UsedFile& file, const DatalogHeader& header, int64_t size, WholeRecords* found)
+{
+    DatalogHeader copy = header;
+    const DatalogIndex index(file->file, file->records.dataStart, &copy);
+    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;  // as a rule: each block of the index is flushed with its first record
+    const WholeRecords all = *found;
+    *found = {0, file->records.dataStart};
+    for (uint32_t lost = header.count; found->count < lost;) {
+        const bool isOneByOne = header.count - lost < kMostLost;  // else it was an array that was written at once
+        const uint32_t record = isOneByOne ? lost - 1 : found->count + (lost - found->count) / 2;
+        int64_t end;
+        const MgErr err = FindEndOfRecord(file, index, record, &end);
+        if (!err) {
+            *found = {record + 1, end};
+        } else if (IsLost(err)) {
+            lost = record;
+        } else {  // what can't be read now isn't lost, nor what is there and makes no sense
+            *found = all;
+            return err == kFlattenedDataErr ? kNoErr : err;
+        }
+    }
+    if (found->count == header.count || EndsWithNext(file, index, *found, size))
+        return kNoErr;
+    if (HasFirstOfLastBlock(file, index, header, *found)) {
+        found->end = size;  // nobody knows what the rest is
+    } else {
+        DBG_REPORT(kDPrintf, file->path << " is damaged: it has more records than can be found");
+        *found = all;
+    }
+    return kNoErr;
 }
 
 MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeRecords* found)
@@ -204,32 +269,12 @@ MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeR
     int64_t size;
     if (const MgErr err = FGetEOF64(file->file, &size))
         return err;
-    if (HasFixedSize(records.type)) {
-        const uint32_t each = FlatRecordSize(records);
-        if (each)
-            found->count = uint32_t(std::clamp<int64_t>((size - records.dataStart) / each, 0, header.count));
-        found->end = records.dataStart + int64_t(found->count) * each;
-        return kNoErr;
-    }
-    DatalogHeader copy = header;
-    const DatalogIndex index(file->file, records.dataStart, &copy);
-    constexpr uint32_t kMostLost = 2 * kPlacesInBlock;  // as a rule: each block of the index is flushed with its first record
-    uint32_t whole = 0, lost = header.count;
-    while (whole < lost) {
-        const bool isOneByOne = header.count - lost < kMostLost;  // else it was an array that was written at once
-        const uint32_t record = isOneByOne ? lost - 1 : whole + (lost - whole) / 2;
-        int64_t end;
-        const MgErr err = FindEndOfRecord(file, index, record, &end);
-        if (!err) {
-            whole = record + 1;
-            *found = {whole, end};
-        } else if (err == kCorruptErr || err == kEndOfFileErr) {
-            lost = record;
-        } else {  // what can't be read now isn't lost, nor what is there and makes no sense
-            *found = {header.count, 0};
-            return err == kFlattenedDataErr ? kNoErr : err;
-        }
-    }
+    if (!HasFixedSize(records.type))
+        return FindWholeIndexed(file, header, size, found);
+    const uint32_t each = FlatRecordSize(records);
+    if (each)
+        found->count = uint32_t(std::clamp<int64_t>((size - records.dataStart) / each, 0, header.count));
+    found->end = records.dataStart + int64_t(found->count) * each;
     return kNoErr;
 }
 

@@ -5,6 +5,7 @@
 // kCorruptErr: a place that it names lies outside.
 #pragma once
 #include "core/threads/Lock.h"
+#include "data/space/FlatSizes.h"
 #include "exec/dataspace/DSHeader.h"
 #include "files/manager/FileStream.h"
 #include "services/files/FileRefnums.h"
@@ -32,10 +33,9 @@ constexpr int64_t kDatalogHeaderSize = 16;
 [[nodiscard]] MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld);
 // A new file for records of that type.
 [[nodiscard]] MgErr StartDatalog(File file, RecordFormat* records);
-// The oldest version that can say the type: as many engines as possible are to read the file.
+// The oldest version that can say the type: as many engines as possible are to read the file. For objects the newest.
 uint32_t FindDatalogSaveVersion(const TDR& type);
 
-bool HasFixedSize(const TDR& recordType);
 uint32_t FlatRecordSize(const RecordFormat& records);  // of those with a fixed size
 
 // The file is the caller's alone meanwhile, whichever refnums lead to it: records of parallel loops come one after the other.

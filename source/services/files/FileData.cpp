@@ -20,12 +20,6 @@
 // Up to here room is made for what the caller asks, above only for what the file has.
 constexpr int32_t kUncheckedBytes = 0x100000;
 
-void EmptyDatum(const TDR& type, void* datum)
-{
-    if (datum)
-        type.DeflateDatum(datum, true);
-}
-
 // Of data that the file has by its own account.
 static MgErr PromisedData(MgErr err) { return err == kEndOfFileErr ? kCorruptErr : err; }
 
@@ -73,7 +67,7 @@ static MgErr ReadInto(File file, const TDR& type, void* datum, const DataFormat&
         return err;
     }
     uint8_t bytes[64];
-    const int32_t size = !type.DataShapeOne() && type.IsFlatDataFixedSize() ? FlatSizeOfType(type, format) : -1;
+    const int32_t size = HasFixedSize(type) ? FlatSizeOfType(type, format) : -1;
     if (size >= 0 && size <= int32_t(sizeof bytes)) {
         MgErr err = ReadBytes(file, size, bytes);
         if (!err)

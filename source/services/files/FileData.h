@@ -3,6 +3,7 @@
 #include "files/manager/FilePlaces.h"
 #include "services/files/FileRefnums.h"
 #include "text/streams/Endianizer.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/JQDataOptions.h"
 
 struct DataFormat {
@@ -14,9 +15,8 @@ struct DataFormat {
     bool IsAsInMemory() const { return !order->IsSwapping() && version > kLastBooleanU16Version; }
 };
 
-// One datum at the file's position, for who has the stream's lock. After an error it holds nothing.
+// One datum at the file's position, for who has the stream's lock. After an error it is empty.
 [[nodiscard]] MgErr ReadFileDatum(File file, const TDR& type, void* datum, const DataFormat& format);
-void EmptyDatum(const TDR& type, void* datum);
 
 // Where a program reads. What it had no memory for is there for its next call.
 class ReadingPlace {

@@ -11,6 +11,7 @@ struct RecordFormat {
     TDR type;  // null: the file is a byte stream
     uint32_t version = 0;
     uint32_t dataStart = 0;  // where the header and the type end
+    uint32_t newVersion = 0;  // in which new ones are written: variants say it themselves
 };
 
 struct FileRefNumInfo {

@@ -13,7 +13,7 @@ MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_
     std::string text;
     if (const MgErr err = PrintValues(format, count, failIndex, arguments, typeMap, true, &text))
         return Negative(err);
-    FileArgument to(file, isPath, kOpenOrCreateFile, kFMReadWrite, refnumOut);
+    FileArgument to(file, isPath, kReplaceOrCreateFile, kFMReadWrite, refnumOut);
     return Negative(to.Error() ? to.Error() : to.Close(to.Write(text.data(), int32_t(text.size()))));
 }
 

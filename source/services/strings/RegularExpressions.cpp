@@ -1,6 +1,7 @@
 #include "services/strings/RegularExpressions.h"
 #include "config/ConfigManager.h"
 #include "core/memory/MemoryManager.h"
+#include "exec/systems/EContext.h"
 #include "services/strings/StringPieces.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
@@ -8,7 +9,9 @@
 #include <charconv>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 #define PCRE2_CODE_UNIT_WIDTH 8
 #include <pcre2.h>
@@ -31,15 +34,44 @@ template <auto release> struct Release {
 
 bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 
+// What a search may cost. The library's own limit begins anew at each place of the text.
+class Steps {
+public:
+    void Allow(size_t textSize) { m_left = 10'000'000 + 50 * uint64_t(textSize); }
+    // The library calls this before each item of the pattern.
+    static int Count(pcre2_callout_block* block, void* steps) { return static_cast<Steps*>(steps)->GoTo(block->current_position); }
+
+private:
+    int GoTo(size_t place)
+    {
+        constexpr size_t kCharactersInStep = 32;  // that one item has passed over
+        const uint64_t cost = 1 + (place > m_place ? place - m_place : 0) / kCharactersInStep;
+        m_place = place;
+        if (cost > m_left || (++m_count % 0x1000 == 0 && IsCurrentClumpStopped()))
+            return PCRE2_ERROR_MATCHLIMIT;
+        m_left -= cost;
+        return 0;
+    }
+
+    uint64_t m_left = 0;
+    size_t m_place = 0;
+    uint32_t m_count = 0;
+};
+
 }  // namespace
 
 class RegExpression {
 public:
     enum class Errors { kAreTold, kCountAsNo };  // those of a match
     MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors = Errors::kAreTold);
+    void BeginSearch(size_t textSize) { m_steps.Allow(textSize); }  // of which each match is a part
     // kNoErr also without a match: then the offsets are -1.
-    MgErr Match(std::string_view subject, int32_t start);
-    bool IsFoundIn(std::string_view subject) const { return Run(subject, 0) >= 0; }
+    MgErr Match(std::string_view subject, int32_t start, bool isSoundUtf8 = false);
+    bool IsFoundIn(std::string_view subject)
+    {
+        BeginSearch(subject.size());
+        return Run(subject, 0, 0) >= 0;
+    }
 
     size_t GroupCount() const { return m_offsets.size() / 2 - 1; }
     const std::vector<int32_t>& Offsets() const { return m_offsets; }
@@ -47,15 +79,17 @@ public:
     bool HasLongCharacters() const;  // a pattern may ask for UTF-8
 
 private:
-    int32_t Run(std::string_view subject, size_t start) const
+    int32_t Run(std::string_view subject, size_t start, uint32_t options)
     {
-        return pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), start, 0, m_match.get(), m_limits.get());
+        pcre2_set_callout(m_limits.get(), Steps::Count, &m_steps);
+        return pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), start, options, m_match.get(), m_limits.get());
     }
 
     std::unique_ptr<pcre2_code, Release<pcre2_code_free>> m_code;
     std::unique_ptr<pcre2_match_data, Release<pcre2_match_data_free>> m_match;
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
     std::vector<int32_t> m_offsets;
+    Steps m_steps;
     uint32_t m_lookBehinds = 0;  // at most
 };
 
@@ -94,7 +128,7 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     int32_t code = 0;
     size_t place = 0;
     const std::string_view used = pattern.substr(0, pattern.find('\0'));
-    const uint32_t options = StartOptions(used, errors) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
+    const uint32_t options = PCRE2_AUTO_CALLOUT | StartOptions(used, errors) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
     m_code.reset(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(used.data()), used.size(), options, &code, &place, nullptr));
     if (!m_code)
         return CompileError(code);
@@ -128,12 +162,12 @@ bool RegExpression::HasLongCharacters() const
     return options & PCRE2_UTF;
 }
 
-MgErr RegExpression::Match(std::string_view subject, int32_t start)
+MgErr RegExpression::Match(std::string_view subject, int32_t start, bool isSoundUtf8)
 {
     std::ranges::fill(m_offsets, -1);
     if (start < 0)
         return kBadPatternErr;
-    const int32_t result = Run(subject, size_t(start));
+    const int32_t result = Run(subject, size_t(start), isSoundUtf8 ? PCRE2_NO_UTF_CHECK : 0);
     switch (result) {
     case PCRE2_ERROR_NOMATCH: return kNoErr;
     case PCRE2_ERROR_MATCHLIMIT:
@@ -214,6 +248,7 @@ public:
     {
         m_buffer += string.substr(size_t(start));
         m_rest = m_window;
+        expression.BeginSearch(string.size());
     }
 
     MgErr ReplaceNext(std::string_view replacement, bool* isFound);
@@ -222,6 +257,7 @@ public:
 
 private:
     bool IsInsideCharacter(char c) const { return m_hasLongCharacters && (uint8_t(c) & 0xC0) == 0x80; }
+    bool IsSoundUtf8(std::string_view context);
 
     RegExpression& m_expression;
     std::string m_done;
@@ -229,8 +265,20 @@ private:
     size_t m_window;
     std::string m_buffer;
     size_t m_rest;          // where in the buffer what is left begins
+    bool m_isRestChecked = false;
+    std::optional<RegExpression> m_utf8;
     int32_t m_skipped = 0;  // 1 after an empty match at the end of the string: the next search would start behind it
 };
+
+// The library checks the whole text with each match. New is only what was put in place of the last ones.
+bool Replacer::IsSoundUtf8(std::string_view context)
+{
+    if (!m_hasLongCharacters || !std::exchange(m_isRestChecked, true))
+        return false;
+    if (!m_utf8 && m_utf8.emplace().Compile("(*UTF)", false, false))
+        m_utf8.reset();
+    return m_utf8 && m_utf8->IsFoundIn(context);
+}
 
 MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
 {
@@ -242,7 +290,7 @@ MgErr Replacer::ReplaceNext(std::string_view replacement, bool* isFound)
         context--;
     std::copy_n(m_done.end() - ptrdiff_t(context), context, m_buffer.begin() + ptrdiff_t(m_rest - context));
     const std::string_view subject = std::string_view(m_buffer).substr(m_rest - context);
-    if (const MgErr err = m_expression.Match(subject, int32_t(context)))
+    if (const MgErr err = m_expression.Match(subject, int32_t(context), IsSoundUtf8(subject.substr(0, context))))
         return err;
     const std::vector<int32_t>& offsets = m_expression.Offsets();
     const int32_t start = offsets[0], end = offsets[1];
@@ -291,10 +339,13 @@ MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const ch
         return kArgErr;
     if (!pattern || patternLength <= 0)
         return StoreOffsets({0, 0}, offsets);
+    const std::string_view text(subject, size_t(std::max(subjectLength, 0)));
     RegExpression expression;
     MgErr err = expression.Compile({pattern, size_t(patternLength)}, caseInsensitive, multiline);
     if (!err)
-        err = expression.Match({subject, size_t(std::max(subjectLength, 0))}, startOffset);
+        expression.BeginSearch(text.size());
+    if (!err)
+        err = expression.Match(text, startOffset);
     if (!err)
         return StoreOffsets(expression.Offsets(), offsets);
     (void)StoreOffsets({}, offsets);  // that first error counts

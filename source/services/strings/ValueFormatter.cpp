@@ -28,6 +28,9 @@ static std::string& RoomFor(size_t length, std::string* text)
 
 static void PutPadded(const FormatConversion& how, std::string_view value, char pad, std::string* to)
 {
+    constexpr int32_t kGreatestWidth = 0xFFFF;  // a few damaged bytes could ask for all memory
+    if (how.width > kGreatestWidth)
+        throw std::bad_alloc();
     std::string& text = RoomFor(value.size() + size_t(how.width), to);
     const bool isNegative = !value.empty() && value[0] == '-', showsPlus = how.plus && !isNegative;
     if (!how.width && !showsPlus) {

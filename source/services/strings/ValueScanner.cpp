@@ -340,8 +340,7 @@ bool Scanner::ReadPieces()
 void Scanner::ResetRest()
 {
     for (int32_t i = m_begun; i < m_outputs.Count(); i++)
-        if (m_defaults)
-            SetToDefault(m_outputs.TypeOf(i), m_defaults[i], m_outputs.DatumOf(i));
+        SetToDefault(m_outputs.TypeOf(i), DefaultOf(i), m_outputs.DatumOf(i));
 }
 
 ScanResult Scanner::Run()

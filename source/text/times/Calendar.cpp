@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "text/LocaleInfo.h"
 #include "text/times/TimeManager.h"
+#include <algorithm>
 
 // The calendar in UTC
 
@@ -231,6 +232,9 @@ static DateRec TmToDateRec(const struct tm& fields)
             fields.tm_year + 1900, fields.tm_wday + 1, fields.tm_yday + 1, fields.tm_isdst};
 }
 
+// A caller's fields can be any numbers.
+static int Less(int32_t field, int32_t first) { return int(std::max<int64_t>(int64_t(field) - first, INT32_MIN)); }
+
 static struct tm DateRecToTm(const DateRec& date)
 {
     struct tm fields = {};
@@ -238,10 +242,10 @@ static struct tm DateRecToTm(const DateRec& date)
     fields.tm_min = date.minute;
     fields.tm_hour = date.hour;
     fields.tm_mday = date.day;
-    fields.tm_mon = date.month - 1;
-    fields.tm_year = date.year - 1900;
-    fields.tm_wday = date.dayOfWeek - 1;
-    fields.tm_yday = date.dayOfYear - 1;
+    fields.tm_mon = Less(date.month, 1);
+    fields.tm_year = Less(date.year, 1900);
+    fields.tm_wday = Less(date.dayOfWeek, 1);
+    fields.tm_yday = Less(date.dayOfYear, 1);
     fields.tm_isdst = date.isDST;
     return fields;
 }

@@ -43,7 +43,8 @@ static double PinFraction(double fraction)
 
 static MgErr AppendFraction(double fraction, int32_t digits, int32_t minDigits, std::string& text)
 {
-    if (digits < 1 || digits > INT32_MAX - 2)
+    constexpr int32_t kMostDigits = 0xFFFF;
+    if (digits < 1 || digits > kMostDigits)
         return digits < 1 ? kNoErr : kArgErr;
     fraction = PinFraction(fraction);
     char number[80];

@@ -55,6 +55,8 @@ public:
         }
         if (m_diagnostics)
             NoteUtilization(m_values.size() == 1 ? Value{} : m_values.front());
+        if (m_values.front().isEmpty)
+            return kNoErr;  // none has come yet: what an empty one says is the module's own affair
         const int32_t result = to->SetFlexData(m_values.front().data);
         return result < 0 ? FeedlinkHResultToMgErr(result) : result;
     }
@@ -79,6 +81,7 @@ private:
     struct Value {
         IFlexData* data = nullptr;
         uint32_t size = 0;
+        bool isEmpty = false;
     };
 
     bool HasRoomFor(uint32_t size) const { return int32_t(m_values.size()) < m_maxSamples && m_bytes + size <= uint64_t(m_maxBytes); }
@@ -92,10 +95,10 @@ private:
         if (value)
             (void)CallModule([&] { return m_module.deleteValue(value, 0); }, 0);
     }
-    void Append(IFlexData* value, uint32_t size)
+    void Append(IFlexData* value, uint32_t size, bool isEmpty = false)
     {
         try {
-            m_values.push_back({value, size});
+            m_values.push_back({value, size, isEmpty});
             m_bytes += size;
         } catch (...) {  // as if it hadn't come
             Delete(value);
@@ -109,7 +112,7 @@ private:
     void AppendEmpty()
     {
         if (IFlexData* const value = New())
-            Append(value, SizeOf(value));
+            Append(value, SizeOf(value), true);
     }
     void RemoveFirst()
     {

@@ -43,11 +43,11 @@ MgErr SharedVariableDispose(NodeData* node)
 
 // -- Their interfaces
 
-IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node)
+IVariableRunTimeBase* fq::variable::InterfaceOf(const NodeData* node, const char* report)
 {
     IVariableRunTimeBase* const interface = node && node->record ? node->record->interface : nullptr;
     if (!interface)
-        DBG_REPORT(kDWarn, "SharedVariableNode didn't get patched to DS");
+        DBG_REPORT(kDWarn, report);
     return interface;
 }
 
@@ -64,7 +64,7 @@ static constexpr auto ProcsOf = InterfaceOfKind<IVariableRunTimeProcs, kRunTimeP
 
 MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node)
 {
-    IVariableRunTimeBase* const interface = InterfaceOf(node);
+    IVariableRunTimeBase* const interface = InterfaceOf(node, "SharedVariableNode didn't get properly patched to DS");
     return interface ? interface->Reserve(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node) : kFailureErr;
 }
 

@@ -36,6 +36,6 @@ NodeData* NewNodeData(uint32_t direction, uint32_t option1, uint32_t option2, LS
 void DisposeNodeData(NodeData* node);
 
 // Null, reported: the node has no variable, or not one of that kind.
-IVariableRunTimeBase* InterfaceOf(const NodeData* node);
+IVariableRunTimeBase* InterfaceOf(const NodeData* node, const char* report = "SharedVariableNode didn't get patched to DS");
 
 }  // namespace fq::variable

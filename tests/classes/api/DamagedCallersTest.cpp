@@ -39,6 +39,18 @@ TEST_F(ClassMembersTest, DamagedCallersAreRefusedOrLeadNowhere)
         }
         for (LinkRefIterator refs(caller->m_linkObj->GetRefs(), KQToUDClassAPILinkRef::kType); refs.More(); refs.Next())
             found += refs.Current()->GetRefee() != nullptr;
+        if (!round) {  // the same once more
+            MemInputBuf input(text.data(), text.size());
+            JQDataOptions options(&types, nullptr, gJQAPIVersion, false, false);
+            JQDataReader reader(&options, &input, GetNonSwappingEndianizer(), 0);
+            LoadState load(caller->m_identity, LoadStateFlags::kNoSearch);
+            (void)m_lines.Take();
+            EXPECT_EQ(ClassLinkRefKinds().front().unFlatten(&reader, caller->m_linkObj, &load), kNoErr);
+            const std::vector<DebugLine> lines = m_lines.Take();
+            ASSERT_EQ(lines.size(), 1u);
+            EXPECT_TRUE(lines[0].text.starts_with("Merging duplicate instances of refcounted reference type ")) << lines[0].text;
+            EXPECT_NE(lines[0].text.find(" from (main0.kq) to (A.jqclass:"), std::string::npos) << lines[0].text;
+        }
         Unload(caller);
         (void)m_lines.Take();
     }

@@ -2,12 +2,15 @@
 #include "classes/ClassTesting.h"
 #include "classes/callbacks/ClassCallbacks.h"
 #include "classes/data/FlatClassData.h"
+#include "data/space/FlatString.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
 #include "hyx/BinaryText.h"
 #include "hyx/jq/LStrText.h"
 #include "support/Each.h"
 #include "support/EngineThread.h"
+#include "support/Texts.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/ManyParts.h"
@@ -223,6 +226,26 @@ TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)
             EXPECT_FALSE(value.IsDefaultDefault()) << c.name;
             value.Deflate(false);
         }
+}
+
+// Programs go on with what they asked for, whatever came of it.
+TEST_F(ClassDataTest, IsTheDefaultInWhatCouldNotBeRead)
+{
+    const TDR type = TDRCluster(TDWCluster("") << TDWString("name") << m_c->GetInstanceType() << TDWInt32("count"));
+    TestDatum read(type);
+    auto* const value = static_cast<UDClassInstPtr*>(TDRCluster(type).GetEltDataPtr(1, read.Data()));
+    const auto check = [&] {
+        ASSERT_TRUE(*value);
+        EXPECT_EQ(value->GetClass(), m_c);
+        EXPECT_FALSE(*static_cast<UHandle*>(read.Data()) && LHStrLen(*static_cast<LStrHandle*>(read.Data())));
+    };
+    for (const std::string& bytes : {std::string(), std::string(3, '\0'), std::string("\0\0\0\1a\0\0\0\1", 9)}) {
+        const LText text(bytes);
+        EXPECT_NE(UnFlattenFromLStr(text.h, type, read.Data(), m_context, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false), kNoErr);
+        check();
+    }
+    EmptyDatum(type, read.Data());
+    check();
 }
 
 // Longer levels than there is room for at first, for either kind of machine.

@@ -1,5 +1,5 @@
 #include "support/HeldClock.h"
-#include "core/times/Clock.h"
+#include "core/times/Uptime.h"
 #include <cmath>
 #include <gtest/gtest.h>
 
@@ -55,4 +55,16 @@ TEST(Clocks, CompareMillisecondsAcrossTheWrap)
     const uint32_t start = MilliSecs();
     AdvanceClock(17);
     EXPECT_EQ(MilliSecs() - start, 17u);
+}
+
+TEST(Uptime, HasOneTimeOfDayForAMoment)
+{
+    const HeldClock clock;
+    const uint32_t moment = UptimeInSecs(), first = UptimeToSecs(moment);
+    EXPECT_NEAR(double(first), double(TimeInSecs()), 1);
+    for (int i = 0; i < 30; i++) {
+        AdvanceClock(100);
+        EXPECT_EQ(UptimeToSecs(moment), first);
+        EXPECT_EQ(SecsToUptime(first), moment);
+    }
 }

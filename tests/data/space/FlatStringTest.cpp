@@ -17,8 +17,9 @@ namespace {
 class FlatStringTest : public testing::Test {
 protected:
     AlignedTypes m_types;
-    enum { kNumber, kNumbers, kMatrix, kText, kTexts, kBoolean };
-    SomeMap m_map{GetiL(), TDRArray(1, GetiL()), TDRArray(2, GetiL()), GetStringTD(), TDRArray(1, GetStringTD()), GetBoolTD()};
+    enum { kNumber, kNumbers, kMatrix, kText, kTexts, kBoolean, kNamed };
+    SomeMap m_map{GetiL(), TDRArray(1, GetiL()), TDRArray(2, GetiL()), GetStringTD(), TDRArray(1, GetStringTD()), GetBoolTD(),
+                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWString("name")))};
 
     const TDR& Type(int32_t index) { return m_map.GetTME(index).GetTD(); }
     std::string Flatten(int32_t index, const char* digits, int32_t sizes, int16_t order = 0)
@@ -54,6 +55,8 @@ TEST_F(FlatStringTest, WritesAndReadsBackWithAndWithoutSizes)
         {"Matrix", kMatrix, kTwoByOne, 1, 0, "00000002000000010000000A0000000B"},
         {"Text", kText, "00000002" "4142", 1, 0, "000000024142"},
         {"TextAlone", kText, "00000002" "4142", 0, 2, "4142"},
+        {"LongTextsAlone", kTexts, "00000003" "00000006" "414243444546" "00000000" "00000001" "47", 0, 2, "06000000" "414243444546" "00000000" "01000000" "47"},
+        {"ClustersAlone", kNamed, "00000002" "01" "00000005" "4142434445" "00" "00000000", 0, 0, "01" "00000005" "4142434445" "00" "00000000"},
         {"EmptyArray", kNumbers, "00000000", 0, 0, ""},
     };
     for (const FlatCase& c : cases) {

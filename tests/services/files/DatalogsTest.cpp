@@ -4,9 +4,11 @@
 #include "services/files/FilesFixture.h"
 #include "support/FailingFiles.h"
 #include "types/core/TDHooks.h"
+#include "types/core/variants/TDJQVariant.h"
 #include "types/flat/OldTypeForm.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/DataCopy.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
 #include "types/kinds/texts/TDPath.h"
 #include "types/kinds/texts/TDSubString.h"
 #include <random>
@@ -340,6 +342,97 @@ TEST_F(DatalogsTest, KeepTheirWholeRecordsAfterAPowerCut)
         EXPECT_EQ(readAll(), 3);
         EXPECT_EQ(FPClose(refnum), kNoErr);
     }
+}
+
+// One bit of the head is wrong. Whoever opens the file to write takes nothing away that was there.
+TEST_F(DatalogsTest, LoseNothingByAWrongCountOrIndex)
+{
+    constexpr int kCount = 200;
+    uint32_t refnum = NewLog(kString);
+    for (int i = 0; i < kCount; i++)
+        ASSERT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const std::string whole = Contents("log");
+    const auto recordsAre = [&](size_t count) {
+        std::vector<std::string> texts;
+        ASSERT_EQ(OpenLog("bad", kOpenFile, kString, &refnum), kNoErr);
+        ASSERT_EQ(ReadStrings(refnum, -1, &texts), kNoErr);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        ASSERT_EQ(texts.size(), count);
+        for (size_t i = 0; i < count; i++)
+            ASSERT_EQ(texts[i], TextOf(int(i)));
+    };
+    for (int bit = 0; bit < 64 && !HasFailure(); bit++) {
+        SCOPED_TRACE("bit " + std::to_string(bit));
+        std::string bytes = whole;
+        bytes[size_t(15 - bit / 8)] ^= char(1 << bit % 8);
+        Put("bad", bytes);
+        ASSERT_EQ(OpenLog("bad", kOpenFile, kString, &refnum), kNoErr);
+        const bool isTooMany = bit >= 32 && Count(refnum) > kCount;
+        EXPECT_TRUE(!isTooMany || WriteString(refnum, "new")) << "it would go into a record";
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        Put("bad", whole.substr(0, 16) + Contents("bad").substr(16));
+        recordsAre(kCount);
+    }
+}
+
+// As they come when only the first half of a block was written.
+TEST_F(DatalogsTest, OpenWhateverTheirLastRecordSays)
+{
+    const SomeMap map{GetJqVariantTD(), TDRDataLogRefnum(GetJqVariantTD(), "")};
+    const PathRef path = At("log");
+    uint32_t refnum;
+    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+    TestDatum variant(GetJqVariantTD());
+    const TDR type = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWString("name") << TDWInt32("count"));
+    TestDatum value(type, "01 00000003 616263 00000005");
+    ASSERT_EQ(SetJqVariantSlotContents(static_cast<JqVariant**>(variant.Data()), value.Data(), type), kNoErr);
+    size_t start = 0;
+    for (int i = 0; i < 5; i++) {
+        start = i ? std::filesystem::file_size(HostPath("log")) : 0;
+        ASSERT_EQ(FPWriteDatalog(refnum, &map, 1, 0, variant.Data()), kNoErr);
+        ASSERT_EQ(FPFlush(refnum), kNoErr);
+    }
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const std::string whole = Contents("log");
+    std::mt19937 random(3);
+    const auto open = [&](const std::string& bytes) {
+        Put("log", bytes);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        EXPECT_GE(Count(refnum), 4);
+        EXPECT_EQ(FPWriteDatalog(refnum, &map, 1, 0, variant.Data()), kNoErr);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        m_lines.Take();
+    };
+    for (size_t size = start + 1; size < whole.size() && !HasFailure(); size++) {
+        std::string bytes = whole.substr(0, size);
+        open(bytes);
+        bytes.resize(whole.size());
+        open(bytes);
+        for (size_t i = size; i < bytes.size(); i++)
+            bytes[i] = char(random());
+        open(bytes);
+    }
+}
+
+TEST_F(DatalogsTest, KeepWhatVariantsHold)
+{
+    TDWFixedPoint number;
+    number.SetEncoding(true, 64, 32, kFXPInvalidPartLength);
+    number.SetIncludeOverflowStatus(true);
+    const SomeMap map{GetJqVariantTD(), TDRDataLogRefnum(GetJqVariantTD(), "")};
+    const TDR type = TDRFixedPoint(number);
+    const PathRef path = At("log");
+    uint32_t refnum;
+    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+    TestDatum value(type), written(GetJqVariantTD()), read(GetJqVariantTD());
+    std::memcpy(value.Data(), "\x12\x34\x56\x78\x9A\xBC\xDE\xF1\x01", 9);
+    ASSERT_EQ(SetJqVariantSlotContents(static_cast<JqVariant**>(written.Data()), value.Data(), type), kNoErr);
+    ASSERT_EQ(FPWriteDatalog(refnum, &map, 1, 0, written.Data()), kNoErr);
+    ASSERT_EQ(GoTo(refnum, 0), kNoErr);
+    ASSERT_EQ(FPReadDatalog(refnum, nullptr, read.Data(), &map, 0, -1, 1, 0, nullptr), kNoErr);
+    EXPECT_EQ(read.Digits(), written.Digits());
+    EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
 // One write of many records, of which only the first ones came to the disk.

@@ -53,6 +53,16 @@ TEST_F(FileNodes, WriteAndReadWhereTheFileStands)
     EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
+TEST_F(FileNodes, LeaveNothingOfAFormerText)
+{
+    const PathRef path = At("state.txt");
+    Put("state.txt", "State: something long\nand more");
+    EXPECT_EQ(Print("%d %k", AsFile(path), 1, nullptr), -82);
+    EXPECT_EQ(Contents("state.txt"), "State: something long\nand more");
+    EXPECT_EQ(Print("%d,%s", AsFile(path), 1, nullptr), kNoErr);
+    EXPECT_EQ(Contents("state.txt"), "7,a\nb");
+}
+
 // A path's file is closed again, and its end may lie far away.
 TEST_F(FileNodes, ReadLongTexts)
 {

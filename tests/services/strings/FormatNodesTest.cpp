@@ -155,7 +155,7 @@ TEST(FormatNode, RefusesBadFormats)
     } cases[] = {
         {"%d", 83, 0},   {"%d %s %d", 84, 0}, {"%d %k", 82, 2},      {"%s %s", 81, 1},    {"%d %d", 81, 2}, {"%d %", 83, 0}, {"%d %5", 82, 2},
         {"%3$d", 84, 0}, {"%99999999999$d", 84, 0}, {"%{m}d %s", 81, 1}, {"%d %T", 81, 2}, {"%0$d", 82, 1}, {"%d %[", 0, 0}, {"%d %<", 82, 2},
-        {"%999999999999d %s", 2, 0}, {"%d %2147483647s", 2, 0},
+        {"%999999999999d %s", 2, 0}, {"%d %2147483647s", 2, 0}, {"%99999999d %s", 2, 0},
     };
     for (const auto& c : cases) {
         Values values;
@@ -170,6 +170,7 @@ TEST(FormatNode, RefusesBadFormats)
     LText text;
     int32_t fail;
     EXPECT_EQ(Values().Add(GetcD(), z).Print("%t", &text, &fail), -81);
+    EXPECT_NE(Values().Add(GetATime128TD(), z).Print("%<%99999999u>T", &text, &fail), kNoErr);
     DebugLines lines;
     EXPECT_EQ(Values().Add(GetErrorIOCTD(), 0).Print("", &text, &fail), -81);
     EXPECT_EQ(DoStrPrintfNode(nullptr, nullptr, nullptr, 0, nullptr, nullptr, nullptr), kArgErr);

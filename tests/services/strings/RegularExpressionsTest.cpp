@@ -72,6 +72,35 @@ TEST(RegExp, GivesUpOnEndlessSearches)
     }
 }
 
+// No place of the text takes the library's own limit, but all together take minutes.
+TEST(RegExp, HasOneLimitForAllPlaces)
+{
+    std::string words;
+    for (int i = 0; i < 70; i++)
+        words += std::string(17, 'a') + ' ';
+    const LText pattern("(\\w+)+;"), with("b");
+    LText text(words);
+    Offsets offsets;
+    EXPECT_EQ(MatchRegExp(pattern.h, text.h, 0, 0, 0, 0, &offsets.h), kMatchTooDeepErr);
+    int32_t count = 0, past = 0;
+    EXPECT_EQ(RegExpReplace(pattern.h, with.h, &text.h, 0, 0, 0, 0, 1, &count, &past), kMatchTooDeepErr);
+    EXPECT_EQ(text.Str(), words);
+}
+
+TEST(RegExp, ReplacesManyLongCharacters)
+{
+    std::string text, result;
+    for (int i = 0; i < 100000; i++) {
+        text += "a\xC3\xA9";
+        result += "ae";
+    }
+    LText all(text);
+    int32_t count = 0, past = 0;
+    EXPECT_EQ(RegExpReplace(LText("(*UTF)(?<=a)\xC3\xA9").h, LText("e").h, &all.h, 0, 0, 0, 0, 1, &count, &past), kNoErr);
+    EXPECT_EQ(count, 100000);
+    EXPECT_TRUE(all.Str() == result);
+}
+
 TEST(RegExp, ReplacesMatches)
 {
     const struct {

@@ -171,6 +171,10 @@ TEST(ScanNode, GivesDefaultsForWhatIsMissing)
         EXPECT_EQ(outputs.Values(), c.values) << c.format << " " << c.text;
         EXPECT_EQ(outputs.rest.Str(), c.rest) << c.format << " " << c.text;
     }
+    Outputs again("dds");
+    EXPECT_EQ(again.Scan("%d %d %s", "1 2 three"), kNoErr);
+    EXPECT_EQ(again.Scan("%d %d %s", "12"), -85);
+    EXPECT_EQ(again.Values(), "12|0|") << "nothing stays of the last call";
     Outputs one("b");
     EXPECT_EQ(one.Scan("%s", "n", none), kNoErr);
     EXPECT_EQ(one.Values(), "F");

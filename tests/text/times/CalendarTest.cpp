@@ -185,6 +185,13 @@ TEST(DateRecords, CountFromOneAndHoldTheFullYear)
     EXPECT_EQ(memcmp(&fromSeconds, &expected, sizeof expected), 0);
     const DateRec none = {0, 0, 0, 1, 13, 2009, 1, 1, 0};
     EXPECT_EQ(DateToSecs(&none), 0u);
+    const DateRec least = {INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN};
+    for (const int32_t month : {INT32_MIN, 1}) {
+        date.date = least;
+        date.date.month = month;
+        for (const int32_t utc : {0, 1})
+            EXPECT_NE(JQDateRecToATime128(&date, utc, &back), 0);
+    }
 }
 
 TEST(DateRecords, ShowAlmostWholeSecondsAsWhole)

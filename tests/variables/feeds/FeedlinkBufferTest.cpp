@@ -41,6 +41,14 @@ protected:
         if (own)
             (void)gFeedModule.Get()->deleteValue(own, 0);
     }
+    // The module can't say what an empty value is.
+    void ExpectNothing()
+    {
+        JqVariant value;
+        EXPECT_EQ(m_buffer->Peek(&value), kNoErr);
+        EXPECT_EQ(value.IsEmpty(), GetParam());
+        m_buffer->Dequeue();
+    }
     double Take(JqVariant* value)
     {
         double number = -1;
@@ -61,7 +69,7 @@ protected:
 TEST_P(FeedBuffers, KeepTheLastValue)
 {
     EXPECT_FALSE(m_buffer->FreshDataAvailable());
-    EXPECT_EQ(Take(), 0);
+    ExpectNothing();
     Bring(1);
     Bring(2);
     EXPECT_TRUE(m_buffer->FreshDataAvailable());
@@ -69,7 +77,7 @@ TEST_P(FeedBuffers, KeepTheLastValue)
     EXPECT_FALSE(m_buffer->FreshDataAvailable());
     EXPECT_EQ(Take(), 2);
     m_buffer->Reset(true);
-    EXPECT_EQ(Take(), 0);
+    ExpectNothing();
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, FeedBuffers, testing::Bool(), [](const auto& info) { return info.param ? "Loaded" : "Missing"; });

@@ -94,10 +94,7 @@ int FQFLCYRFlexCreate(Value** value, int flags)
         return kFailed;
     (*value)->table = &kValueTable;
     (*value)->blob.table = &kBlobTable;
-    if (!SetF64(*value, 0))
-        return 0;
-    free(*value);
-    return kFailed;
+    return 0;
 }
 int FQFLCYRFlexDelete(Value* value, int flags)
 {
@@ -121,7 +118,7 @@ int FQFLCYRFlexGetSize(const Value* value, unsigned* size)
 int FQFLCYRFlexSetAttribute(Value* value, const char* name, const Value* attribute)
 {
     const int length = strlen(name), even = (length + 1) & ~1, own = 4 + 2 + 10 + even + 10, old = value->blob.size;
-    if (SetBlobSize(&value->blob, old + 2 + own))
+    if (!old || SetBlobSize(&value->blob, old + 2 + own))
         return kFailed;
     unsigned char* at = value->blob.bytes;
     memmove(at + 4 + 2 + own, at + 4, old - 4);

@@ -122,7 +122,9 @@ TEST_F(NodeRoutines, RefuseWhatHasNoVariable)
         EXPECT_EQ(SharedVariableProcsGenErrorString(node, 42, &source), 0);
     }
     for (NodeData* const node : {nodes[0], nodes[1]}) {
+        (void)m_lines.Take();
         EXPECT_EQ(SharedVariableReserve(&header, 0, node), kFailureErr);
+        EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDWarn, "SharedVariableNode didn't get properly patched to DS"}}));
         EXPECT_EQ(SharedVariableUnreserve(&header, 0, node), kFailureErr);
         EXPECT_EQ(SharedVariableDataPointerAcquire(node), kFailureErr);
         EXPECT_EQ(SharedVariableDataPointerRelease(node), kFailureErr);

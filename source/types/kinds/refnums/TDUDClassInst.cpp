@@ -29,7 +29,7 @@ MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr)
         packed += part;
     }
     if (packed.size() >= kMaxPStrLength) {
-        DBG_REPORT(kDWarn, "Cannot build PStr Hack from QualifiedName");
+        DBG_REPORT(kDWarnInternal, "Cannot build PStr Hack from QualifiedName");
         return kCorruptErr;
     }
     pstr[0] = packed.size() + 1;

@@ -76,6 +76,10 @@ TEST_F(TDUDClassInst, IsSavedWithItsClass)
     EXPECT_EQ(FlatRecord(Class("AB")), "000E0070" "001E" "0000" "040241420000");
     for (const uint32_t version : {kThisVersion, 0x08602010u})
         EXPECT_EQ(ReadRecord(FlatRecord(a, version), version), a);
+    DebugLines lines;
+    uint8_t packed[256];
+    EXPECT_EQ(QualifiedNameToPStrHack(QualifiedName(std::string(255, 'a')), packed), kCorruptErr);
+    EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Cannot build PStr Hack from QualifiedName"}}));
     EXPECT_EQ(VisitedKind::Of(a), "UDClassInst");
     EXPECT_EQ(a.CloneOrCheckOut().CheckIn(), a);
     EXPECT_EQ(TDRUDClassInst(base).GetDAZu().GetContext(), AnyContext());
@@ -85,7 +89,6 @@ TEST_F(TDUDClassInst, IsSavedWithItsClass)
     EXPECT_EQ(FlatRecord(a), "000E0070" "001E" "0001" "05034E657700");
     const std::string tooLong(300, 'x');
     m_classes.newName = tooLong.c_str();
-    DebugLines lines;
     EXPECT_EQ(FlatRecord(a), "000C0070" "001E" "0001" "03014100") << "the stored name, whole";
 }
 

@@ -1,0 +1,221 @@
+// Values of random types go through the routines that programs call: into texts, files and datalogs and back, as they are and damaged.
+// What is sound comes back, and what isn't costs little.
+#include "core/ByteOrder.h"
+#include "data/space/DataSpaceOps.h"
+#include "data/space/FlatString.h"
+#include "data/space/TypeCast.h"
+#include "services/files/ByteStreams.h"
+#include "services/files/Datalogs.h"
+#include "services/files/FilePositions.h"
+#include "services/files/FilesFixture.h"
+#include "support/Sequences.h"
+#include "types/core/variants/TDJQVariant.h"
+#include "types/kinds/containers/TDArray.h"
+#include "types/kinds/numbers/TDFixedPoint.h"
+#include <ctime>
+#include <functional>
+
+namespace {
+
+std::string BE32(uint32_t number)
+{
+    std::string bytes(4, 0);
+    WriteBE32(bytes.data(), number);
+    return bytes;
+}
+
+struct SomeKind {
+    TDR type;
+    std::function<std::string()> make;  // a flattened value
+};
+
+class SomeKinds {
+public:
+    explicit SomeKinds(Sequence* sequence) : m_random(*sequence) {}
+
+    SomeKind Next(uint32_t levels = 3)
+    {
+        const uint32_t which = m_random.Below(levels ? 9 : 6);
+        return which < 3 ? Number() : which < 5 ? Text() : which == 5 ? Boolean() : which == 6 ? Array(levels - 1) : which == 7 ? Cluster(levels - 1) : Variant(levels - 1);
+    }
+    SomeKind Array(uint32_t levels)
+    {
+        SomeKind element = Next(levels);
+        while (element.type.IsArray())  // as they can only be inside of clusters
+            element = Next(levels);
+        return {TDRArray(1, element.type), [this, element] {
+                    const uint32_t count = m_random.OneIn(10) ? m_random.Below(300) : m_random.Below(5);
+                    std::string all = BE32(count);
+                    for (uint32_t i = 0; i < count; i++)
+                        all += element.make();
+                    return all;
+                }};
+    }
+
+private:
+    std::string Bytes(uint32_t count)
+    {
+        std::string bytes(count, 0);
+        for (char& c : bytes)
+            c = char(m_random.Below(256));
+        return bytes;
+    }
+    SomeKind Number()
+    {
+        static const TDR types[] = {GetuB(), GetiW(), GetiL(), GetuQ()};
+        const TDR type = m_random.OneOf(types);
+        return {type, [this, type] { return Bytes(uint32_t(type.DataSize())); }};
+    }
+    SomeKind Boolean()
+    {
+        return {GetBoolTD(), [this] { return std::string(1, char(m_random.Below(2))); }};
+    }
+    SomeKind Text()
+    {
+        return {GetStringTD(), [this] {
+                    const std::string text = Bytes(m_random.OneIn(20) ? m_random.Below(5000) : m_random.Below(12));
+                    return BE32(uint32_t(text.size())) + text;
+                }};
+    }
+    SomeKind Cluster(uint32_t levels)
+    {
+        std::vector<SomeKind> elements(1 + m_random.Below(4));
+        TDWCluster cluster("");
+        for (SomeKind& each : elements)
+            cluster << (each = Next(levels)).type;
+        return {cluster.CheckIn(), [elements] {
+                    std::string all;
+                    for (const SomeKind& each : elements)
+                        all += each.make();
+                    return all;
+                }};
+    }
+    SomeKind Variant(uint32_t levels)
+    {
+        const SomeKind inner = Next(levels);
+        return {GetJqVariantTD(), [inner] {
+                    TestDatum value(inner.type, Digits(inner.make()).c_str()), variant(GetJqVariantTD());
+                    EXPECT_EQ(SetJqVariantSlotContents(static_cast<JqVariant**>(variant.Data()), value.Data(), inner.type), kNoErr);
+                    return BytesOf(variant.Digits().c_str());
+                }};
+    }
+    static std::string Digits(const std::string& bytes) { return DigitsOf(bytes.data(), bytes.size()); }
+
+    Sequence& m_random;
+};
+
+class DataSequenceTest : public FilesFixture {
+protected:
+    // One call of a program with so many bytes. The sanitizers' own costs are no matter of the engine.
+    template <class Call> void Costs(const char* what, size_t bytes, Call call)
+    {
+        const std::clock_t start = std::clock();
+        call();
+        const double seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+        if (SoakTime() && seconds > 1)
+            ADD_FAILURE() << what << " took " << seconds << " s for " << bytes << " bytes";
+    }
+
+    void ThroughText(const SomeKind& kind, const std::string& flat)
+    {
+        for (const bool withSizes : {true, false}) {
+            TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
+            LText text;
+            ASSERT_EQ(FlattenInLStrDSTM(&text.h, m_map.get(), 0, value.Data(), kFlatDataVersion, 0, nullptr, withSizes, 0), kNoErr);
+            ASSERT_EQ(UnFlattenFromLStrDSTM(text.h, m_map.get(), 0, back.Data(), 0, nullptr, withSizes, 0, nullptr, false), kNoErr);
+            ASSERT_EQ(back.Digits(), value.Digits()) << "with sizes: " << withSizes;
+        }
+    }
+    void ThroughFile(const SomeKind& kind, const std::string& flat)
+    {
+        constexpr int32_t kWithSizes = 4;
+        TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
+        const PathRef path = At("data");
+        ASSERT_EQ(FPWriteBinary(AsFile(path), true, value.Data(), m_map.get(), 0, nullptr, kWithSizes, 0), kNoErr);
+        ASSERT_EQ(FPReadBinary(AsFile(path), true, nullptr, nullptr, back.Data(), m_map.get(), -1, 0, 0, 0, 0, nullptr), kNoErr);
+        ASSERT_EQ(back.Digits(), value.Digits());
+    }
+    void ThroughDatalog(const SomeKind& kind, Sequence& random)
+    {
+        const PathRef path = At("log");
+        uint32_t refnum = 0;
+        ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, m_map.get(), 0, &refnum, 0, nullptr), kNoErr);
+        std::vector<std::string> records(random.OneIn(5) ? random.Below(300) : random.Below(6));
+        for (std::string& record : records) {
+            record = kind.make();
+            TestDatum value(kind.type, DigitsOf(record.data(), record.size()).c_str());
+            ASSERT_EQ(FPWriteDatalog(refnum, m_map.get(), 1, 0, value.Data()), kNoErr);
+        }
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, m_map.get(), 0, &refnum, 0, nullptr), kNoErr);
+        for (const std::string& record : records) {
+            TestDatum back(kind.type);
+            ASSERT_EQ(FPReadDatalog(refnum, nullptr, back.Data(), m_map.get(), 0, -1, 1, 0, nullptr), kNoErr);
+            ASSERT_EQ(back.Digits(), DigitsOf(record.data(), record.size()));
+        }
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+    }
+
+    static std::string Damaged(std::string bytes, Sequence& random)
+    {
+        for (uint32_t left = 1 + random.Below(3); left && !bytes.empty(); left--)
+            bytes[random.Below(uint32_t(bytes.size()))] = random.OneIn(3) ? char(0xFF) : char(random.Below(256));
+        if (random.OneIn(4))
+            bytes.resize(random.Below(uint32_t(bytes.size()) + 1));
+        return bytes;
+    }
+    void DamagedText(const SomeKind& kind, const std::string& sound, Sequence& random)
+    {
+        const std::string bytes = Damaged(sound, random);
+        const LText text(bytes);
+        TestDatum value(kind.type);
+        Costs("a text", bytes.size(), [&] {
+            (void)UnFlattenFromLStrDSTM(text.h, m_map.get(), 0, value.Data(), 0, nullptr, random.Below(2), int32_t(random.Below(3)), nullptr, false);
+        });
+        if (kind.type.IsArray())
+            Costs("a cast", bytes.size(), [&] { (void)TypeCast(m_map.get(), 2, 0, text.h, value.Data(), 0, nullptr); });
+    }
+    void DamagedDatalog(const SomeKind& kind, Sequence& random)
+    {
+        const std::string bytes = Damaged(Contents("log"), random);
+        Put("log", bytes);
+        const PathRef path = At("log");
+        uint32_t refnum = 0;
+        Costs("a datalog", bytes.size(), [&] {
+            if (RTFPOpen(&path, kOpenFile, random.Below(2) ? int32_t(kFMReadOnly) : 0, 0, m_map.get(), 0, &refnum, 0, nullptr) > 0)
+                return;
+            for (int i = 0; i < 3; i++) {
+                TestDatum value(kind.type);
+                if (!FPReadDatalog(refnum, nullptr, value.Data(), m_map.get(), 0, -1, 1, 0, nullptr))
+                    (void)FPWriteDatalog(refnum, m_map.get(), 1, 0, value.Data());
+            }
+        });
+        if (refnum) {
+            EXPECT_EQ(FPClose(refnum), kNoErr);
+        }
+    }
+
+    std::unique_ptr<SomeMap> m_map;  // the type, its datalog's refnum, a text
+};
+
+TEST_F(DataSequenceTest, SoundDataComeBack)
+{
+    RunSequences(8, [this](Sequence& random) {
+        SomeKinds kinds(&random);
+        const SomeKind kind = random.Below(2) ? kinds.Next() : kinds.Array(2);
+        m_map.reset(new SomeMap{kind.type, TDRDataLogRefnum(kind.type, ""), GetStringTD()});
+        for (int i = 0; i < 3 && !HasFailure(); i++) {
+            const std::string flat = kind.make();
+            ThroughText(kind, flat);
+            ThroughFile(kind, flat);
+            for (int damages = 0; damages < 10; damages++)
+                DamagedText(kind, flat, random);
+        }
+        ThroughDatalog(kind, random);
+        for (int damages = 0; damages < 5 && !HasFailure(); damages++)
+            DamagedDatalog(kind, random);
+        m_lines.Take();
+    });
+}
+
+}  // namespace
