@@ -49,6 +49,8 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
 {
     if (load->failedFiles.Contains(identity.GetPath()))
         return kCorruptErr;
+    if (load->lacksMemory)
+        return kMemErr;
     const int32_t located = load->locaterResult;
     if (Gexon* const loaded = FindLoadedKQ(identity)) {
         const bool samePath = FPathEqual(identity.GetRawPath(), loaded->m_identity.GetRawPath());
@@ -59,7 +61,8 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     }
     MgErr err = kNoErr;
     *unit = LoadInstrument(&err, identity, source, load);
-    if (err && err != kMemErr)  // then the file may be sound, and who comes next may have more
+    load->lacksMemory |= err == kMemErr;
+    if (err && err != kMemErr)  // then the file may be sound, and the next load may have more
         load->failedFiles.AddPath(identity.GetPath());
     load->locaterResult = located;
     return err;

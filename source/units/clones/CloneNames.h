@@ -9,4 +9,5 @@ int32_t FindPlace(const KQNameMapList& map, const KQNameMap& place, bool byNumbe
 void SortNameMap(KQNameMapList* map);
 KQNameMapList& NameMapOf(Gexon* original);             // throws std::bad_alloc
 void DisposeCachedClone(KQNameMap* place);             // if it keeps one
-void ForgetPlace(KQNameMapList* map, int32_t index);   // and disposes of what is kept for it
+void ForgetPlace(Gexon* original, KQNameMapList* map, int32_t index);  // and disposes of what is kept for it
+void CountCloneNumber(Gexon* original, int32_t number, bool isTaken);  // a clone or a place has come with it, or gone

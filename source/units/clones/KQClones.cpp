@@ -88,6 +88,7 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
         if (!original->m_clones)
             original->m_clones = std::make_unique<GenericList<Gexon*>>();
         OrThrow(original->m_clones->Insert(clone, kListEnd));
+        CountCloneNumber(original, number, true);
         clone->m_fpObservers = Component<IRemotePanel>::Get().NewLocalFPObserver(true);
         CloneData(original, clone);
         OrThrow(Component<IKQLinkerCallbacks>::Get().CreateKQLinkObj(clone, clone->m_identity, kKQLinkObjType));
@@ -95,14 +96,44 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
     });
 }
 
+static void Unlist(CloneRecord& clone)
+{
+    if (!clone.listedBy)
+        return;
+    (clone.previous ? clone.previous->m_clone.next : clone.listedBy->m_calledClones) = clone.next;
+    if (clone.next)
+        clone.next->m_clone.previous = clone.previous;
+    clone.listedBy = clone.next = clone.previous = nullptr;
+}
+
+void GiveCloneTo(Gexon* clone, Gexon* caller)
+{
+    Unlist(clone->m_clone);
+    clone->m_clone.caller = caller;
+    if (!caller)
+        return;
+    clone->m_clone.listedBy = caller;
+    clone->m_clone.next = std::exchange(caller->m_calledClones, clone);
+    if (Gexon* const next = clone->m_clone.next)
+        next->m_clone.previous = clone;
+}
+
+void UnlistCalledClones(Gexon* caller)
+{
+    while (Gexon* const clone = caller->m_calledClones)
+        Unlist(clone->m_clone);
+}
+
 // The place that the clone was kept for.
 static void ForgetPlaceOf(const Gexon* clone)
 {
+    if (!(clone->m_flags3 & kKQCached))
+        return;
     KQNameMapList* const map = clone->m_clone.original->m_nameMap.get();
     for (int32_t i = map ? map->Count() - 1 : -1; i >= 0; i--)
         if (KQNameMap* const place = map->At(i); place->cachedClone == clone) {
             place->cachedClone = nullptr;  // it is going already
-            return ForgetPlace(map, i);
+            return ForgetPlace(clone->m_clone.original, map, i);
         }
 }
 
@@ -111,12 +142,13 @@ void CloneKQUninit(Gexon* clone)
     if (!clone->IsClone())
         return;
     Gexon* const original = clone->m_clone.original;
+    Unlist(clone->m_clone);
     ForgetPlaceOf(clone);
     clone->m_execution.codeBlock = nullptr;
     clone->m_tagData = nullptr;
     clone->m_dstm = nullptr;
-    if (original->m_clones)
-        original->m_clones->Remove(clone);
+    if (original->m_clones && original->m_clones->Remove(clone))
+        CountCloneNumber(original, clone->m_clone.number, false);
 }
 
 void ReCloneAfterCompile(Gexon* unit)
