@@ -49,8 +49,6 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
 {
     if (load->failedFiles.Contains(identity.GetPath()))
         return kCorruptErr;
-    if (load->lacksMemory)
-        return kMemErr;
     const int32_t located = load->locaterResult;
     if (Gexon* const loaded = FindLoadedKQ(identity)) {
         const bool samePath = FPathEqual(identity.GetRawPath(), loaded->m_identity.GetRawPath());
@@ -61,8 +59,9 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     }
     MgErr err = kNoErr;
     *unit = LoadInstrument(&err, identity, source, load);
-    load->lacksMemory |= err == kMemErr;
-    if (err && err != kMemErr)  // then the file may be sound, and the next load may have more
+    if (err == kMemErr)
+        load->cancelled = 1;  // what is still missing would lack it, too. The file may be sound, and the next load may have more
+    else if (err)
         load->failedFiles.AddPath(identity.GetPath());
     load->locaterResult = located;
     return err;

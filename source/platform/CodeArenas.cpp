@@ -29,7 +29,7 @@ extern "C" uint8_t gCodeArena[ARENA_SIZE];
 
 namespace {
 
-constexpr uint32_t kCacheLine = 32, kUnit = 2 * kCacheLine;
+constexpr uint32_t kUnit = 64;  // two cache lines
 constexpr int kRunnable = PROT_READ | PROT_WRITE | PROT_EXEC;
 
 // The same entry for an arena that comes later.
@@ -174,7 +174,7 @@ void* LowCodeMemoryNew(uint32_t size)
         next = static_cast<uint8_t*>(pages);
         left = uintptr_t(pages) < kLow ? kEnd - kStart : 0;
     }
-    size = (size + kCacheLine - 1) & ~(kCacheLine - 1);
+    size = (size + kUnit - 1) & ~(kUnit - 1);
     if (size > left)
         return nullptr;
     left -= size;

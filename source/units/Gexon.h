@@ -24,7 +24,6 @@
 #include <atomic>
 #include <memory>
 
-class CloneNumbers;
 class ClonePool;
 class ControlKQ;
 class DSTM;
@@ -81,8 +80,6 @@ struct CloneRecord {
     Gexon* original = nullptr;
     Gexon* caller = nullptr;  // the unit that calls it now
     int32_t number = 0;
-    // Among those that the caller's places have; null: no place has it.
-    Gexon *listedBy = nullptr, *next = nullptr, *previous = nullptr;
 };
 
 // What a probe looks at.
@@ -240,8 +237,6 @@ public:
     // -- Clones
     std::unique_ptr<GenericList<Gexon*>> m_clones;
     std::unique_ptr<GenericList<KQNameMap*>> m_nameMap;
-    std::unique_ptr<CloneNumbers> m_cloneNumbers;  // null: they have still to be counted
-    Gexon* m_calledClones = nullptr;               // the first of those that its places have
     bool m_reservationLapsed = false;      // it is free, but stays reserved: see KQReservation
     ClonePool* m_clonePool = nullptr;      // goes with the data space
     CloneRecord m_clone;

@@ -32,8 +32,6 @@ void SetLookupPriority(DSHeader* header, int32_t priority)
 int32_t HighestOf(Gexon* unit, int32_t priority)
 {
     const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
-    if (ExecUnits().IsCloneKQ(unit))  // others follow its data space
-        return state && state->DataBlock() ? std::max<int32_t>(priority, state->DataBlock()->Header()->lookupPriority) : priority;
     ForEachDataSpace(state ? state->DataBlock() : nullptr, [&](const DSHeader* header) {
         priority = std::max<int32_t>(priority, header->lookupPriority);
     });
@@ -61,18 +59,12 @@ int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refresh)
 
 void KQExecutionInterface::AdjustPriorityOf(DSHeader* header)
 {
-    bool refresh = false;
-    const int32_t callers = PriorityOfCallers(header, &refresh);
-    AdjustPriorityOf(header, callers, refresh);
-}
-
-void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, int32_t callers, bool refresh)
-{
     const int32_t old = header->lookupPriority;
     header->priority = uint8_t(old);
     header->prefEClass = int8_t(m_settings.prefExecSystem);
     SetLookupPriority(header, old);
-    const int32_t priority = std::max(callers, old);
+    bool refresh = false;
+    const int32_t priority = std::max(PriorityOfCallers(header, &refresh), old);
     if ((priority == old && !refresh) || priority == kSubroutinePriority)
         return;
     if (StartThreadsForUsedPriorities(priority))
@@ -82,23 +74,7 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, int32_t callers, b
     const UnitList callees(ExecUnits().GetCalleeListIter(ownerKQ, true));
     for (Gexon* callee = callees ? callees->GetKQ() : nullptr; callee; callee = callees->NextKQ())
         if (IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(callee))
-            state->AdjustPriorityFor(header->unit);
-}
-
-// What others call for stays as it is, so one more caller costs the same, however many there are.
-void KQExecutionInterface::AdjustPriorityFor(Gexon* caller)
-{
-    if (!IsRunnableKQType(kqType) || !dataBlock)
-        return;
-    if (!IsFullReentrantKQ())
-        return ForEachDataSpace(dataBlock, [=, this](DSHeader* header) {
-            if (!ExecUnits().IsCloneKQ(header->unit))
-                AdjustPriorityOf(header, HighestOf(caller, header->lookupPriority), false);
-        });
-    AdjustPriorityOf(Header());
-    for (Gexon* clone = ExecUnits().FirstCalledClone(caller); clone; clone = ExecUnits().NextCalledClone(clone))
-        if (ExecUnits().RealKQ(clone) == ownerKQ)
-            AdjustPriorityOf(ExecUnits().GetDSHeader(clone));
+            state->AdjustPriority();
 }
 
 void KQExecutionInterface::AdjustPriority()

@@ -164,7 +164,6 @@ public:
     PathRef topLevelFolder;        // pseudo paths resolved
     MissingFileList missingFiles;
     FailedFileList failedFiles;    // these fail again without a try
-    bool lacksMemory = false;      // what is still missing would lack it, too, and the load has failed
     SearchPathList searchPaths;
     LoadReplaceList replaceList;
     std::list<PathRef> foundFolders;  // newest first. Nearly always empty
