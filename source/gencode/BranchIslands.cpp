@@ -17,7 +17,8 @@ constinit Lock<"gIslandsLock"> gIslandsLock;
 
 Island* NewIsland(uint32_t routine, Island* next)
 {
-    auto* const island = static_cast<Island*>(NewCodeMemory(sizeof(Island)));
+    void* const low = LowCodeMemoryNew(sizeof(Island));
+    auto* const island = static_cast<Island*>(low ? low : NewCodeMemory(sizeof(Island)));
     if (!island)
         return nullptr;
     *island = {{

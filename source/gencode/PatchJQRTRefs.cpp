@@ -162,14 +162,14 @@ void Patcher::Branch(uint32_t* word, uint32_t target)
         *word = instruction;
         return;
     }
-    if (WithinBranchReach(int32_t(target)))
-        *word = instruction | (target & kBranchTarget) | kBranchAbsolute;
-    else if (WithinBranchReach(int32_t(target - uint32_t(word))))
-        RelativeBranch(word, target);
-    else if (const uint32_t* island = BranchIslandTo(target))
-        RelativeBranch(word, uint32_t(island));
-    else
+    if (!WithinBranchReach(int32_t(target)) && !WithinBranchReach(int32_t(target - uint32_t(word))))
+        target = uint32_t(BranchIslandTo(target));
+    if (!target)
         m_result = 1;
+    else if (WithinBranchReach(int32_t(target)))
+        *word = instruction | (target & kBranchTarget) | kBranchAbsolute;
+    else
+        RelativeBranch(word, target);
 }
 
 void Patcher::RelativeBranch(uint32_t* word, uint32_t target)

@@ -59,7 +59,9 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
     }
     MgErr err = kNoErr;
     *unit = LoadInstrument(&err, identity, source, load);
-    if (err && err != kMemErr)  // then the file may be sound, and who comes next may have more
+    if (err == kMemErr)
+        load->cancelled = 1;  // what is still missing would lack it, too. The file may be sound, and the next load may have more
+    else if (err)
         load->failedFiles.AddPath(identity.GetPath());
     load->locaterResult = located;
     return err;

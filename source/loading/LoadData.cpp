@@ -24,11 +24,14 @@ namespace {
 // Code is unpacked where it will run: units are large.
 class CodeBlockBuf : public OutputBuf {
 public:
+    explicit CodeBlockBuf(uint32_t packedSize) : m_packedSize(packedSize) {}
     ~CodeBlockBuf() override { (void)DisposeAlignedBlock(m_block); }
     uint8_t* GetDataPointer(uint32_t size, MgErr& err) override
     {
-        m_block = NewCodeBlock(int32_t(size));
-        err = m_block ? kNoErr : kMemErr;
+        constexpr uint32_t kBestRatio = 1032;  // of the compression: what claims to be more is damaged, and needs no memory
+        const bool isPossible = size && size / kBestRatio <= m_packedSize;
+        m_block = isPossible ? NewCodeBlock(int32_t(size)) : nullptr;
+        err = m_block ? kNoErr : isPossible ? kMemErr : kCorruptErr;
         return m_block ? m_block->data : nullptr;
     }
     uint32_t GetBytesWritten() override { return m_block ? m_block->size : 0; }
@@ -36,6 +39,7 @@ public:
     AlignedBlock* Release() { return std::exchange(m_block, nullptr); }
 
 private:
+    const uint32_t m_packedSize;
     AlignedBlock* m_block = nullptr;
 };
 
@@ -116,14 +120,10 @@ static LoadError CheckCode(const AlignedBlock& code)
 
 static LoadError TakeCode(Gexon* unit, const ResourceBytes& packed)
 {
-    CodeBlockBuf code;
+    CodeBlockBuf code(packed.Size());
     const MgErr err = ZDecompressToOutputBuf(packed.Data(), packed.Size(), &code);
-    if (err == kMemErr && !code.Block()) {
-        Component<IEditor>::Get().SetKQCompileNeeded(unit, 0);
-        return LoadError::kSuccess;
-    }
     if (err)
-        return LoadFailure(err, kLoadCannotUncompress);
+        return LoadFailure(err, err == kMemErr ? kLoadFailed : kLoadCannotUncompress);
     if (const LoadError error = CheckCode(*code.Block()); error.Failed())
         return error;
     reinterpret_cast<CodeEntry*>(code.Block()->data)->unit = unit;

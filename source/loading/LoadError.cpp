@@ -56,7 +56,7 @@ std::string LoadErrorText(LoadError error)
     };
     std::string text = error.system == kMemErr ? "there is not enough memory" : "it cannot be loaded";
     for (const Reason& reason : kReasons)
-        if (reason.load == error.load)
+        if (reason.load == error.load && error.system != kMemErr)
             text = reason.text;
     return text + " (error " + std::to_string(error.system) + "." + std::to_string(error.load) + ")";
 }

@@ -7,11 +7,13 @@
 // the range back and invalidates its instruction cache line.
 void FlushCodeRange(const void* start, uint32_t length);
 
-// Writable and executable memory, cleared, on a cache line of its own. All of it lies in one arena, so that relative
-// branches reach from any block to any other, and near the engine's text, so that most reach its routines, too.
-// Null when the arena is full. Safe on any thread.
+// Writable and executable memory, cleared, on a cache line of its own. The first 16 MB lie near the engine's text. What is more may lie
+// anywhere: branches from there reach what is in the first 32 MB of addresses, as most of the engine's routines are, and its own block.
+// Null: there is no memory. Safe on any thread.
 void* CodeMemoryNew(uint32_t size);
 void CodeMemoryDispose(void* block);  // null is ignored
+// For a little code that branches reach from anywhere. It stays. Null: there is no more.
+void* LowCodeMemoryNew(uint32_t size);
 
 // The program's own, which is there to the end. Else it was loaded, and may go.
 bool IsOwnCode(const void* code);

@@ -100,7 +100,11 @@ struct Caller {
     }
     ~Caller() { CodeMemoryDispose(words); }
     int operator()(int a, int b) const { return reinterpret_cast<int (*)(int, int)>(words)(a, b); }
-    uint32_t Target() const { return uint32_t(words + 3) + (int32_t(words[3] << 6) >> 6 & ~3); }
+    uint32_t Target() const
+    {
+        constexpr uint32_t kAbsolute = 2;
+        return (words[3] & kAbsolute ? 0 : uint32_t(words + 3)) + (int32_t(words[3] << 6) >> 6 & ~3);
+    }
 
     uint32_t* words;
 };

@@ -22,31 +22,53 @@ TEST(Processor, RunsCodeAsItWasLastWritten)
     CodeMemoryDispose(code);
 }
 
-TEST(Processor, CodeMemoryIsNearTheEngineAndUsedAgain)
+TEST(Processor, CodeMemoryBeginsNearTheEngineAndIsUsedAgain)
 {
     constexpr uint32_t kReach = 32 << 20, kBlock = 1 << 20;
     std::vector<uint8_t*> blocks;
-    while (auto* block = static_cast<uint8_t*>(CodeMemoryNew(kBlock))) {
+    while (blocks.size() < 15) {
+        auto* const block = static_cast<uint8_t*>(CodeMemoryNew(kBlock));
+        ASSERT_NE(block, nullptr);
         EXPECT_EQ(uintptr_t(block) % 32, 0u);
         EXPECT_EQ(block[0] | block[kBlock - 1], 0);
         block[0] = block[kBlock - 1] = 0xFF;
         blocks.push_back(block);
     }
-    ASSERT_GE(blocks.size(), 15u);
     MODULE_ID engine;
     MODULE_INFO info;
     moduleIdListGet(&engine, 1);
     moduleInfoGet(engine, &info);
     EXPECT_LT(uintptr_t(blocks.back()) + kBlock - uintptr_t(info.textAddress), kReach);
 
-    EXPECT_EQ(CodeMemoryNew(kBlock), nullptr);
     EXPECT_EQ(CodeMemoryNew(UINT32_MAX), nullptr);
     for (uint8_t* block : blocks)
         CodeMemoryDispose(block);
     void* all = CodeMemoryNew(15 * kBlock);  // needs the free ones joined
-    EXPECT_NE(all, nullptr);
+    EXPECT_EQ(all, blocks[0]);
     CodeMemoryDispose(all);
     CodeMemoryDispose(nullptr);
+}
+
+// Large programs have more code than lies near the engine. It runs, and what outside libraries throw comes through it.
+TEST(Processor, CodeTakesWhatMemoryThereIs)
+{
+    constexpr uint32_t kBlock = 5 << 20, kBlocks = 20;
+    const uint32_t callsR3[] = {0x9421FFF0, 0x7C0802A6, 0x90010014,  // stwu r1, -16(r1); mflr r0; stw r0, 20(r1)
+                                0x7C6903A6, 0x4E800421,              // mtctr r3; bctrl
+                                0x80010014, 0x7C0803A6, 0x38210010, 0x4E800020};  // and back
+    std::vector<void*> blocks;
+    for (uint32_t i = 0; i < kBlocks; i++) {
+        blocks.push_back(CodeMemoryNew(kBlock));
+        ASSERT_NE(blocks.back(), nullptr);
+        std::ranges::copy(callsR3, static_cast<uint32_t*>(blocks.back()));
+        FlushCodeRange(blocks.back(), sizeof callsR3);
+        const auto call = reinterpret_cast<void (*)(void (*)())>(blocks.back());
+        EXPECT_THROW(call([] { throw 5; }), int) << i;
+    }
+    std::ranges::for_each(blocks, CodeMemoryDispose);
+    for (uint32_t i = 0; i < kBlocks; i++)  // those arenas are used again
+        EXPECT_EQ(std::ranges::count(blocks, blocks[i] = CodeMemoryNew(kBlock)), 1);
+    std::ranges::for_each(blocks, CodeMemoryDispose);
 }
 
 TEST(Processor, BlocksOfCodeLeaveEachOtherAlone)

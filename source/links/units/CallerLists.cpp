@@ -73,5 +73,6 @@ void UnlinkCallerFromCallee(Gexon* callee, Gexon* caller, RemainingCalls remaini
         }
         ReconsiderAfterUnlink(caller, callee);
     }
-    callee->m_execution.AdjustPriority();
+    if (!callee->m_callers.Count())  // else all stays as its other callers want it
+        callee->m_execution.AdjustPriority();
 }

@@ -3,8 +3,9 @@
 #include "links/units/DSLinkObj.h"
 #include "links/units/ParallelDS.h"
 #include "units/clones/CloneNames.h"
+#include "units/clones/CloneNumbers.h"
 #include "units/RenameUnit.h"
-#include <set>
+#include <map>
 
 // -- The name map
 
@@ -49,18 +50,35 @@ static LinkIdentity CloneIdentity(const Gexon* original, int32_t number)
     return LinkIdentity::LinkIdentityRenamed(original->m_identity, name);
 }
 
-static int32_t SmallestFreeNumber(const Gexon* original)
+static std::map<const Gexon*, CloneNumbers> gNumbers;  // few units have clones
+
+static CloneNumbers CountNumbers(const Gexon* original)
 {
-    std::set<int32_t> taken;
+    CloneNumbers numbers;
     for (const KQNameMap* place : *original->m_nameMap)
-        taken.insert(place->cloneNumber);
+        numbers.Take(place->cloneNumber);
     if (original->m_clones)
         for (const Gexon* clone : *original->m_clones)
-            taken.insert(clone->m_clone.number);
-    int32_t number = 1;
-    while (taken.contains(number))
-        number++;
-    return number;
+            numbers.Take(clone->m_clone.number);
+    return numbers;
+}
+
+static int32_t SmallestFreeNumber(const Gexon* original)
+{
+    auto known = gNumbers.find(original);
+    if (known == gNumbers.end())
+        known = gNumbers.emplace(original, CountNumbers(original)).first;
+    return known->second.SmallestFree();
+}
+
+void ForgetCloneNumbers(const Gexon* original) { gNumbers.erase(original); }
+
+void CountCloneNumber(const Gexon* original, int32_t number, bool isTaken)
+{
+    const auto known = gNumbers.find(original);
+    const auto count = [&] { isTaken ? known->second.Take(number) : known->second.Release(number); };
+    if (known != gNumbers.end() && CodeOf(count))
+        gNumbers.erase(known);  // without memory for it they are counted anew
 }
 
 static KQNameMap* PlaceFor(Gexon* original, const KQNameMap& wanted)
@@ -72,6 +90,7 @@ static KQNameMap* PlaceFor(Gexon* original, const KQNameMap& wanted)
     auto place = std::make_unique<KQNameMap>(wanted);
     place->cloneNumber = SmallestFreeNumber(original);
     OrThrow(map.Insert(place.get(), ~index));
+    CountCloneNumber(original, place->cloneNumber, true);
     return place.release();
 }
 
@@ -90,10 +109,11 @@ void DisposeCachedClone(KQNameMap* place)
     DisposeParallelDS(clone->m_execution.dataBlock, nullptr);
 }
 
-void ForgetPlace(KQNameMapList* map, int32_t index)
+void ForgetPlace(Gexon* original, KQNameMapList* map, int32_t index)
 {
     const std::unique_ptr<KQNameMap> place(map->At(index));
     map->Delete(index);
+    CountCloneNumber(original, place->cloneNumber, false);
     DisposeCachedClone(place.get());
 }
 
@@ -183,7 +203,7 @@ void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& 
     if (cacheClone)
         KeepClone(place, cacheClone);
     else if (node <= 0 || forget)
-        ForgetPlace(map, index);
+        ForgetPlace(original, map, index);
 }
 
 void PurgeNameMap(Gexon* original, bool onlyClones)
@@ -193,14 +213,15 @@ void PurgeNameMap(Gexon* original, bool onlyClones)
         if (onlyClones)
             DisposeCachedClone(map->At(i));
         else if (!map->At(i)->patched)
-            ForgetPlace(map, i);
+            ForgetPlace(original, map, i);
 }
 
 void ForgetNameMap(Gexon* original)
 {
+    ForgetCloneNumbers(original);
     if (const std::unique_ptr<KQNameMapList> map = std::move(original->m_nameMap))
         while (map->Count())
-            ForgetPlace(map.get(), map->Count() - 1);
+            ForgetPlace(original, map.get(), map->Count() - 1);
 }
 
 // -- Renaming

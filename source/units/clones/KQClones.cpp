@@ -88,6 +88,7 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
         if (!original->m_clones)
             original->m_clones = std::make_unique<GenericList<Gexon*>>();
         OrThrow(original->m_clones->Insert(clone, kListEnd));
+        CountCloneNumber(original, number, true);
         clone->m_fpObservers = Component<IRemotePanel>::Get().NewLocalFPObserver(true);
         CloneData(original, clone);
         OrThrow(Component<IKQLinkerCallbacks>::Get().CreateKQLinkObj(clone, clone->m_identity, kKQLinkObjType));
@@ -98,11 +99,13 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
 // The place that the clone was kept for.
 static void ForgetPlaceOf(const Gexon* clone)
 {
+    if (!(clone->m_flags3 & kKQCached))
+        return;
     KQNameMapList* const map = clone->m_clone.original->m_nameMap.get();
     for (int32_t i = map ? map->Count() - 1 : -1; i >= 0; i--)
         if (KQNameMap* const place = map->At(i); place->cachedClone == clone) {
             place->cachedClone = nullptr;  // it is going already
-            return ForgetPlace(map, i);
+            return ForgetPlace(clone->m_clone.original, map, i);
         }
 }
 
@@ -115,8 +118,8 @@ void CloneKQUninit(Gexon* clone)
     clone->m_execution.codeBlock = nullptr;
     clone->m_tagData = nullptr;
     clone->m_dstm = nullptr;
-    if (original->m_clones)
-        original->m_clones->Remove(clone);
+    if (original->m_clones && original->m_clones->Remove(clone))
+        CountCloneNumber(original, clone->m_clone.number, false);
 }
 
 void ReCloneAfterCompile(Gexon* unit)

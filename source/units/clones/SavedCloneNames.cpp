@@ -111,6 +111,7 @@ static void TakeNumber(Gexon* original, KQNameMap* place, int32_t number)
 MgErr MergeNameMapFromHost(std::unique_ptr<KQNameMapList> newMap, Gexon* original)
 {
     NewNameMap host(std::move(newMap));
+    ForgetCloneNumbers(original);
     if (!original->m_nameMap) {
         original->m_nameMap = host.Release();
         return kNoErr;
@@ -120,7 +121,7 @@ MgErr MergeNameMapFromHost(std::unique_ptr<KQNameMapList> newMap, Gexon* origina
         return err;
     for (int32_t i = own.Count() - 1; i >= 0; i--)
         if (FindPlace(*host, *own.At(i)) < 0)
-            ForgetPlace(&own, i);
+            ForgetPlace(original, &own, i);
     for (int32_t i = host->Count() - 1; i >= 0; i--) {
         KQNameMap* const place = host->At(i);
         const int32_t index = FindPlace(own, *place);

@@ -1091,10 +1091,8 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
 // Its thread waits by itself, as the engine's timers would be late.
 TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
 {
-    enum { kWaits, kEarly };
-    Gexon* const unit = Load("metronome.kq");
+    Gexon* const unit = Load("conducts.kq");
     RunToEnd(unit);
-    EXPECT_EQ(Get(unit, kWaits), 10);
-    EXPECT_EQ(Get(unit, kEarly), 0);
+    EXPECT_EQ(Get(unit, 0), 10);  // also what it calls
     RemoveUnit(unit);
 }

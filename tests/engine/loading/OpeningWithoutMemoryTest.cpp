@@ -1,8 +1,8 @@
 // Units that are opened while an allocation fails, whichever it is: who hears of no error has a unit that runs.
 #include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
+#include "exec/dataspace/AlignedBlock.h"
 #include "linker/graph/LinkTable.h"
-#include "platform/Processor.h"
 #include "server/refs/KQRef.h"
 #include "support/FailingMemory.h"
 
@@ -45,21 +45,30 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
     }
 }
 
-// Code has a place of its own, which can be full while there is memory enough.
-TEST_F(OpeningWithoutRoomForCode, SaysSo)
+// Other callers of a unit that there is no room for don't try again.
+TEST_F(OpeningWithoutRoomForCode, EndsAtTheFirstUnit)
 {
-    Place("sum.kq");
-    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-    std::vector<void*> taken;
-    for (uint32_t size = 1 << 20; size >= 32; size /= 2)
-        while (void* const code = CodeMemoryNew(size))
-            taken.push_back(code);
-    uint32_t ref = 0;
-    EXPECT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kMemErr) << Lines();
-    std::ranges::for_each(taken, CodeMemoryDispose);
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr) << Lines();
-    RunToEnd(TargetKQ(ref));
-    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    static size_t size;
+    static int32_t refused;
+    for (const char* const file : {"sumtwice.kq", "sumthrice.kq"})
+        Place(file);
+    Gexon* const sum = Load("sum.kq");
+    size = size_t(sum->m_execution.codeBlock->size);
+    RemoveUnit(sum);
+    const auto refusals = [&](const char* file) {
+        const PathRef path(file, PathRef::kStringUnix);
+        uint32_t ref = 0;
+        refused = 0;
+        gAllocRefuseProc = [](size_t wanted) { return wanted == size && ++refused; };
+        const MgErr err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref);
+        gAllocRefuseProc = nullptr;
+        EXPECT_EQ(err, kMemErr) << Lines();
+        return refused;
+    };
+    const int32_t ofOne = refusals("/c/sum.kq");
+    EXPECT_GT(ofOne, 0);
+    EXPECT_EQ(refusals("/c/sumthrice.kq"), ofOne);
+    RunForAWhileUntil([] { return !GetMyComputerJQContext()->FirstKQ(); });
 }
 
 INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory,

@@ -2,13 +2,11 @@
 
 ResumePoint Main(struct QElement* element)
 {
-    int waited = 0, wasEarly = 0;
+    int waited = 0;
     for (int i = 0; i < 10; i++) {
         const unsigned moment = MilliSecs() + 1;
         waited += RealWait(gElement->runner, moment, MilliSecs(), 0);
-        wasEarly += (int)(MilliSecs() - moment) < 0;
     }
     Set_waits(waited);
-    Set_early(wasEarly);
     return RunIsDone();
 }

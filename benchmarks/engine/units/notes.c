@@ -1,0 +1,7 @@
+#include "notes.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    Set_seen(Get_code());
+    return RunIsDone();
+}

@@ -1,0 +1,34 @@
+// Which numbers the clones of a unit and its callers' places have, so that one more costs the same, however many there are.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <set>
+
+class CloneNumbers {
+public:
+    int32_t SmallestFree()
+    {
+        while (m_users.contains(m_next))
+            m_next++;
+        return m_released.empty() ? m_next : *m_released.begin();
+    }
+    void Take(int32_t number)
+    {
+        if (++m_users[number] == 1)
+            m_released.erase(number);
+    }
+    void Release(int32_t number)
+    {
+        const auto found = m_users.find(number);
+        if (found == m_users.end() || --found->second)
+            return;
+        m_users.erase(found);
+        if (number > 0 && number < m_next)
+            m_released.insert(number);
+    }
+
+private:
+    std::map<int32_t, int32_t> m_users;  // a clone and its place have the same
+    std::set<int32_t> m_released;        // free ones below the next
+    int32_t m_next = 1;
+};
