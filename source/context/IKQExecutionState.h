@@ -63,6 +63,7 @@ public:
     virtual void CallResetCleanupProcs() = 0;
     virtual void SignalFPActivity() = 0;
     virtual void AdjustPriority() = 0;
+    virtual void AdjustPriorityFor(Gexon* caller) { AdjustPriority(); }  // who calls it from now on, or has become more urgent
     virtual bool IsKQCompiledForDifferentCodeID() const = 0;
     virtual void SetKQCompiledForDifferentCodeID() = 0;
 };

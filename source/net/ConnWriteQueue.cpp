@@ -30,8 +30,9 @@ ConnWriteQueue::Removed::~Removed()
 
 ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm* element)
 {
-    (element->m_previous ? element->m_previous->m_next : m_head) = element->m_next;
-    (element->m_next ? element->m_next->m_previous : m_tail) = element->m_previous;
+    List& list = ListOf(*element);
+    (element->m_previous ? element->m_previous->m_next : list.head) = element->m_next;
+    (element->m_next ? element->m_next->m_previous : list.tail) = element->m_previous;
     m_count.store(Count() - 1, std::memory_order_relaxed);
     if (!element->m_key)
         return element;
@@ -44,10 +45,13 @@ ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm* element)
 
 void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t key, bool atHead)
 {
-    element->m_previous = atHead ? nullptr : m_tail;
-    element->m_next = atHead ? m_head : nullptr;
-    (element->m_previous ? element->m_previous->m_next : m_head) = element;
-    (element->m_next ? element->m_next->m_previous : m_tail) = element;
+    element->m_passesOthers = element->PassesOthers();
+    element->m_turn = atHead ? --m_firstTurn : ++m_lastTurn;
+    List& list = ListOf(*element);
+    element->m_previous = atHead ? nullptr : list.tail;
+    element->m_next = atHead ? list.head : nullptr;
+    (element->m_previous ? element->m_previous->m_next : list.head) = element;
+    (element->m_next ? element->m_next->m_previous : list.tail) = element;
     element->m_key = key;
     if (key)
         element->m_nextAlike = std::exchange(Bucket(key), element);
@@ -78,6 +82,20 @@ void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options o
     if (duplicate)
         removed.Add(Unlink(duplicate));
     Link(element.release(), key, options.atHead);
+}
+
+ConnWriteQueElm* ConnWriteQueue::First() const
+{
+    ConnWriteQueElm *const usual = m_lists[false].head, *const passing = m_lists[true].head;
+    return usual && passing ? (usual->m_turn < passing->m_turn ? usual : passing) : usual ? usual : passing;
+}
+
+std::unique_ptr<ConnWriteQueElm> ConnWriteQueue::Dequeue(bool onlyPassing)
+{
+    Removed removed;
+    const ThMutexHolder holder(m_mutex);
+    ConnWriteQueElm* const element = onlyPassing ? m_lists[true].head : First();
+    return std::unique_ptr<ConnWriteQueElm>(element ? TakeTurn(element, removed) : nullptr);
 }
 
 // What follows it may travel with it.

@@ -16,6 +16,8 @@ public:
     virtual bool ForChannel(uint32_t channel) const { return false; }
     // Elements that could be duplicates have the same key, so that a new one isn't compared with all that wait. 0: it has none.
     virtual uint32_t DuplicateKey() const { return 0; }
+    // Whether it goes also while the peer is to get nothing else. Always the same answer.
+    virtual bool PassesOthers() const { return false; }
     // Asked of a queued element about a newer one, under the queue's lock. Duplicate: one of both is enough, the queued one unless
     // *replaceOld becomes true.
     virtual bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const { return false; }
@@ -30,6 +32,8 @@ private:
     ConnWriteQueElm *m_next = nullptr, *m_previous = nullptr;
     ConnWriteQueElm* m_nextAlike = nullptr;  // in the bucket of its key
     uint32_t m_key = 0;
+    bool m_passesOthers = false;
+    int64_t m_turn = 0;  // among all that wait
 };
 
 class ConnWriteQueue {
@@ -45,20 +49,8 @@ public:
     };
     // Takes the element in every case. False in *added: a queued one makes it redundant.
     void Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, bool* added = nullptr);
-    std::unique_ptr<ConnWriteQueElm> Dequeue()  // null: empty
-    {
-        return Dequeue([](const ConnWriteQueElm&) { return true; });
-    }
-    // The first one that may go now, which is asked under the queue's lock. Null: none
-    template <class MayGo> std::unique_ptr<ConnWriteQueElm> Dequeue(MayGo mayGo)
-    {
-        Removed removed;
-        const ThMutexHolder holder(m_mutex);
-        ConnWriteQueElm* element = m_head;
-        while (element && !mayGo(*element))
-            element = element->m_next;
-        return std::unique_ptr<ConnWriteQueElm>(element ? TakeTurn(element, removed) : nullptr);
-    }
+    // The first one, or with onlyPassing the first that passes others. Null: there is none
+    std::unique_ptr<ConnWriteQueElm> Dequeue(bool onlyPassing = false);
     void RemoveForChannel(uint32_t channel);
     int32_t Count() const;
     bool IsEmpty() const { return !m_count.load(std::memory_order_relaxed); }
@@ -67,11 +59,12 @@ public:
     {
         Removed removed;
         const ThMutexHolder holder(m_mutex);
-        for (ConnWriteQueElm *element = m_head, *next; element; element = next) {
-            next = element->m_next;
-            if (matches(*element))
-                removed.Add(Unlink(element));
-        }
+        for (const List& list : m_lists)
+            for (ConnWriteQueElm *element = list.head, *next; element; element = next) {
+                next = element->m_next;
+                if (matches(*element))
+                    removed.Add(Unlink(element));
+            }
     }
 
 private:
@@ -81,6 +74,11 @@ private:
         void Add(ConnWriteQueElm* element);
         ~Removed();
     };
+    struct List {
+        ConnWriteQueElm *head = nullptr, *tail = nullptr;
+    };
+    List& ListOf(const ConnWriteQueElm& element) { return m_lists[element.m_passesOthers]; }
+    ConnWriteQueElm* First() const;
     ConnWriteQueElm*& Bucket(uint32_t key) { return m_alike[key % m_alike.size()]; }
     ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld);
     ConnWriteQueElm* Unlink(ConnWriteQueElm* element);
@@ -89,7 +87,7 @@ private:
 
     ThMutex m_mutex = nullptr;
     std::atomic<int32_t> m_count = 0;  // changed under the mutex
-    ConnWriteQueElm* m_head = nullptr;
-    ConnWriteQueElm* m_tail = nullptr;
+    std::array<List, 2> m_lists;  // those that pass others are in the second: nobody looks for them among thousands
+    int64_t m_firstTurn = 0, m_lastTurn = 0;
     std::array<ConnWriteQueElm*, 1024> m_alike{};
 };

@@ -133,9 +133,8 @@ constexpr uint32_t kPartSize = 64 << 10;
 bool MessageConnection::HasMoreToWrite()
 {
     const auto canSend = [this] { return IsBefore(kIsMute); };
-    const auto maySend = [this](const ConnWriteQueElm& message) { return MaySend(message); };
     std::atomic_thread_fence(std::memory_order_seq_cst);
-    while (!m_current && !Queue().IsEmpty() && canSend() && (m_current = Queue().Dequeue(maySend))) {
+    while (!m_current && !Queue().IsEmpty() && canSend() && (m_current = Queue().Dequeue(!TakesAll()))) {
         if (const MgErr err = CodeOf([&] { m_unsent = PacketOf(*m_current); }))
             EndSoon(err);  // whoever waits for this message would do so for ever
         if (m_unsent.empty() || !IsOpen()) {

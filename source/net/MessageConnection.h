@@ -58,7 +58,7 @@ protected:
     // stays, and the header is the next one's.
     virtual bool HandleMessage(UHandle body) = 0;
     virtual std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) = 0;  // stays until it has been sent. Empty: nothing to send
-    virtual bool MaySend(const ConnWriteQueElm& message) const { return true; }  // else it waits, and others pass it
+    virtual bool TakesAll() const { return true; }  // else only messages that pass others are sent
     virtual void HasSent(const ConnWriteQueElm& message) {}
     virtual void HasRead() {}                                       // a part of a message
     virtual void HasWritten() {}                                    // the same

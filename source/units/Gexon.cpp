@@ -6,6 +6,8 @@
 #include "links/units/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
+#include "units/clones/CloneNumbers.h"
+#include "units/clones/KQClones.h"
 #include "units/KQReservation.h"
 
 static bool RunsHere(const LinkIdentity& identity)
@@ -69,6 +71,7 @@ Gexon::Gexon(const Gexon& original, const LinkIdentity& identity)
 Gexon::~Gexon()
 {
     CountUnits(-1);
+    UnlistCalledClones(this);
     if (m_objTypes != &m_srcTypes)
         delete m_objTypes;
     if (m_profile)

@@ -24,6 +24,7 @@
 #include <atomic>
 #include <memory>
 
+class CloneNumbers;
 class ClonePool;
 class ControlKQ;
 class DSTM;
@@ -80,6 +81,8 @@ struct CloneRecord {
     Gexon* original = nullptr;
     Gexon* caller = nullptr;  // the unit that calls it now
     int32_t number = 0;
+    // Among those that the caller's places have; null: no place has it.
+    Gexon *listedBy = nullptr, *next = nullptr, *previous = nullptr;
 };
 
 // What a probe looks at.
@@ -237,6 +240,8 @@ public:
     // -- Clones
     std::unique_ptr<GenericList<Gexon*>> m_clones;
     std::unique_ptr<GenericList<KQNameMap*>> m_nameMap;
+    std::unique_ptr<CloneNumbers> m_cloneNumbers;  // null: they have still to be counted
+    Gexon* m_calledClones = nullptr;               // the first of those that its places have
     bool m_reservationLapsed = false;      // it is free, but stays reserved: see KQReservation
     ClonePool* m_clonePool = nullptr;      // goes with the data space
     CloneRecord m_clone;

@@ -6,6 +6,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
+#include <algorithm>
 
 static bool Calls(const LinkRef* staticRef) { return static_cast<const KQToStaticKQLinkRef*>(staticRef)->Calls(); }
 
@@ -30,8 +31,10 @@ static bool ClonesAreIdle(Gexon* callee, const Gexon* caller)
         DBG_REPORT(kDPrintf, "why no clones??");
         return true;
     }
-    for (Gexon* clone : *callee->m_clones)
-        if (clone->m_clone.caller == caller && !IsIdle(clone))
+    if (callee->m_clonePool)
+        return std::ranges::all_of(*callee->m_clones, [=](Gexon* clone) { return clone->m_clone.caller != caller || IsIdle(clone); });
+    for (Gexon* clone = caller->m_calledClones; clone; clone = clone->m_clone.next)
+        if (clone->m_clone.original == callee && !IsIdle(clone))
             return false;
     return true;
 }

@@ -24,9 +24,10 @@ public:
             m_text += other.m_text;
         return m_subject == '+' && other.m_subject == '+';
     }
+    bool PassesOthers() const override { return s_asked++, m_subject == '!'; }
     std::string Text() const { return m_subject + m_text; }
 
-    static inline int s_live = 0, s_compared = 0;
+    static inline int s_live = 0, s_compared = 0, s_asked = 0;
 
 private:
     char m_subject;
@@ -105,4 +106,26 @@ TEST_F(ConnWriteQueueTest, ComparesANewOneWithFew)
         EXPECT_FALSE(subject != '+' && Add(subject, "1"));
     EXPECT_LE(Note::s_compared, 3 * kMany);
     (void)TakeAll();
+}
+
+// A peer who takes nothing else for long doesn't make all that waits be looked at, again and again.
+TEST_F(ConnWriteQueueTest, FindsThoseThatPassOthersAtOnce)
+{
+    const auto takePassing = [this] {
+        const auto element = m_queue->Dequeue(true);
+        return element ? static_cast<Note&>(*element).Text() : "none";
+    };
+    for (const char* text : {"1", "2", "3"}) {
+        Add('a', text, {false, false});
+        Add('!', text, {false, false});
+    }
+    Add('!', "0", {false, true});
+    Note::s_asked = 0;
+    EXPECT_EQ(takePassing(), "!0");
+    EXPECT_EQ(takePassing(), "!1");
+    EXPECT_EQ(TakeAll(), "a1 a2 !2 a3 !3 ");
+    Add('a', "4");
+    EXPECT_EQ(takePassing(), "none");
+    EXPECT_EQ(Note::s_asked, 1);
+    EXPECT_EQ(TakeAll(), "a4 ");
 }

@@ -23,6 +23,8 @@ struct Letter final : ConnWriteQueElm {
         return std::string(reinterpret_cast<const char*>(&header), sizeof header) + text;
     }
 
+    bool PassesOthers() const override { return letter != 'n'; }
+
     const char letter;
     const std::string packet;
 };
@@ -80,7 +82,7 @@ private:
         const std::string& packet = static_cast<Letter&>(message).packet;
         return {reinterpret_cast<const uint8_t*>(packet.data()), packet.size()};
     }
-    bool MaySend(const ConnWriteQueElm& message) const override { return message.CurrentOpCode() != 'n' || m_sent < m_acknowledged + 2; }
+    bool TakesAll() const override { return m_sent < m_acknowledged + 2; }
     void HasSent(const ConnWriteQueElm& message) override { m_sent += message.CurrentOpCode() == 'n', MayEnd(kAtSent); }
     void HasRead() override { MayEnd(kAtRead); }
     void End(MgErr why) override

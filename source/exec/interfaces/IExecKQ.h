@@ -66,6 +66,9 @@ public:
     virtual Gexon* RealKQ(Gexon* unit) { return unit; }                     // that a clone stands for; else the unit itself
     virtual bool CloneListInstances(const Gexon*) { return false; }         // whether it has a pool of them
     virtual Gexon* MyClnCaller(Gexon*) { return nullptr; }                  // who calls a clone now, if anybody
+    // Those that the places of a unit have: the first, and the next one. Null: no more.
+    virtual Gexon* FirstCalledClone(Gexon* caller) { return nullptr; }
+    virtual Gexon* NextCalledClone(Gexon* clone) { return nullptr; }
     virtual void SetCloneCaller(Gexon* clone, Gexon* caller) {}             // who calls a clone of a pool now
     virtual void PropagatePriority(Gexon*) {}                               // to its pooled clones
     virtual void PxCallerDone(DataSpace*, bool wasReset) {}                 // the run of a proxy unit is over

@@ -57,6 +57,7 @@ public:
     void KQIsReserved(bool running);          // by a caller; running: the caller's run has come here
     void KQIsReservedClear();
     void UpdateRunningState() override;       // after its data space began or ended to run
+    void AdjustPriorityFor(Gexon* caller) override;
     void AdjustPriority() override;           // to the highest of its callers; never lowers it
 
     // -- Running
@@ -115,6 +116,7 @@ private:
     void Requeue(QElement* clump, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
     void AdjustPriorityOf(DSHeader* header);
+    void AdjustPriorityOf(DSHeader* header, int32_t callers, bool refresh);
 
     const Settings m_settings;
 };

@@ -32,6 +32,8 @@ void SetLookupPriority(DSHeader* header, int32_t priority)
 int32_t HighestOf(Gexon* unit, int32_t priority)
 {
     const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
+    if (ExecUnits().IsCloneKQ(unit))  // others follow its data space
+        return state && state->DataBlock() ? std::max<int32_t>(priority, state->DataBlock()->Header()->lookupPriority) : priority;
     ForEachDataSpace(state ? state->DataBlock() : nullptr, [&](const DSHeader* header) {
         priority = std::max<int32_t>(priority, header->lookupPriority);
     });
@@ -59,12 +61,18 @@ int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refresh)
 
 void KQExecutionInterface::AdjustPriorityOf(DSHeader* header)
 {
+    bool refresh = false;
+    const int32_t callers = PriorityOfCallers(header, &refresh);
+    AdjustPriorityOf(header, callers, refresh);
+}
+
+void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, int32_t callers, bool refresh)
+{
     const int32_t old = header->lookupPriority;
     header->priority = uint8_t(old);
     header->prefEClass = int8_t(m_settings.prefExecSystem);
     SetLookupPriority(header, old);
-    bool refresh = false;
-    const int32_t priority = std::max(PriorityOfCallers(header, &refresh), old);
+    const int32_t priority = std::max(callers, old);
     if ((priority == old && !refresh) || priority == kSubroutinePriority)
         return;
     if (StartThreadsForUsedPriorities(priority))
@@ -74,7 +82,23 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header)
     const UnitList callees(ExecUnits().GetCalleeListIter(ownerKQ, true));
     for (Gexon* callee = callees ? callees->GetKQ() : nullptr; callee; callee = callees->NextKQ())
         if (IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(callee))
-            state->AdjustPriority();
+            state->AdjustPriorityFor(header->unit);
+}
+
+// What others call for stays as it is, so one more caller costs the same, however many there are.
+void KQExecutionInterface::AdjustPriorityFor(Gexon* caller)
+{
+    if (!IsRunnableKQType(kqType) || !dataBlock)
+        return;
+    if (!IsFullReentrantKQ())
+        return ForEachDataSpace(dataBlock, [=, this](DSHeader* header) {
+            if (!ExecUnits().IsCloneKQ(header->unit))
+                AdjustPriorityOf(header, HighestOf(caller, header->lookupPriority), false);
+        });
+    AdjustPriorityOf(Header());
+    for (Gexon* clone = ExecUnits().FirstCalledClone(caller); clone; clone = ExecUnits().NextCalledClone(clone))
+        if (ExecUnits().RealKQ(clone) == ownerKQ)
+            AdjustPriorityOf(ExecUnits().GetDSHeader(clone));
 }
 
 void KQExecutionInterface::AdjustPriority()

@@ -7,6 +7,7 @@
 #include "linker/LinkerImports.h"
 #include "linker/graph/LinkTable.h"
 #include "loading/LoadSteps.h"
+#include "units/clones/KQClones.h"
 #include "units/KQDisposal.h"
 
 struct DSToDSLinkRef::Place {
@@ -147,7 +148,7 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
                                                                place->number, refee, preallocated);
     if (!clone)
         return nullptr;
-    clone->m_clone.caller = callingUnit;
+    GiveCloneTo(clone, callingUnit);
     return clone->m_execution.dataBlock;
 }
 
@@ -166,7 +167,7 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
         DBG_REPORT(kDWarn, "Clone which should not be cached is not purgeable?\"" << clone << "\"");
     Component<IJQClone>::Get().UnpatchCloneName(original, clone->m_clone.number, callingUnit->GetOriginal()->m_identity, callingUnit->m_clone.number,
                                                 place->number, keeps ? clone : nullptr, bool(original->m_persistFlags1 & kKQSharedClones));
-    clone->m_clone.caller = nullptr;
+    GiveCloneTo(clone, nullptr);
     if (!keeps)
         DisposeParallelDS(place->callee, static_cast<DSLinkObj*>(FindDSLinkObjForKQ(original->m_execution.dataBlock)));
 }

@@ -109,7 +109,7 @@ void KQToKQLinkRef::Bind()
         m_inlineSignature = InlineSignature(callee);
     const bool isIllegal = ClosesIllegalCircle();
     LinkCallerToCallee(caller, callee);
-    callee->m_execution.AdjustPriority();
+    callee->m_execution.AdjustPriorityFor(caller);
     if (!TakeCalleesState() || isIllegal)
         caller->m_persistFlags2 &= ~kKQFitsItsCallees;
     if (isIllegal)

@@ -1,12 +1,20 @@
 #include "panels/connection/FPConnWriteQueElm.h"
 #include "net/ElementPool.h"
 #include "panels/updates/RemoteChanges.h"
+#include <algorithm>
 
 static constinit ElementPool<sizeof(FPConnWriteQueElm), 64> gPool;
 
 MgErr FPConnWriteQueElm::InitPool() { return gPool.Init(); }
 void* FPConnWriteQueElm::operator new(size_t) { return gPool.New(); }
 void FPConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); }
+
+// They don't wait for an acknowledgement.
+bool FPConnWriteQueElm::PassesOthers() const
+{
+    constexpr int32_t kAlways[] = {kFPClose, kFPDisconnect, kFPDisposeKQ, kFPAck, kFPKQClosed};
+    return std::ranges::count(kAlways, m_message.opCode) > 0;
+}
 
 uint32_t FPConnWriteQueElm::DuplicateKey() const
 {

@@ -12,6 +12,7 @@ public:
 
     int32_t CurrentOpCode() const override { return m_message.opCode; }
     bool ForChannel(uint32_t channel) const override { return m_message.clientRef == channel; }
+    bool PassesOthers() const override;
     uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
 

@@ -104,12 +104,8 @@ MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
     return err;
 }
 
-// These pass others that wait for an acknowledgement.
-bool FPConnection::MaySend(const ConnWriteQueElm& message) const
-{
-    constexpr int32_t kAlways[] = {kFPClose, kFPDisconnect, kFPDisposeKQ, kFPAck, kFPKQClosed};
-    return int32_t(m_nextSequence - m_clientAcknowledged) <= int32_t(gMsgWindowSize) + 1 || std::ranges::count(kAlways, message.CurrentOpCode());
-}
+// Not while he has to acknowledge too many.
+bool FPConnection::TakesAll() const { return int32_t(m_nextSequence - m_clientAcknowledged) <= int32_t(gMsgWindowSize) + 1; }
 
 std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
 {

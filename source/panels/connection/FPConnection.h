@@ -56,7 +56,7 @@ private:
     void RefuseBody() override;
     bool HandleMessage(UHandle body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
-    bool MaySend(const ConnWriteQueElm& message) const override;
+    bool TakesAll() const override;
     void HasSent(const ConnWriteQueElm& message) override;
     void HasWritten() override { NoteProgress(); }
     int32_t TimeLeft() const override;

@@ -5,7 +5,6 @@
 #include "units/clones/CloneNames.h"
 #include "units/clones/CloneNumbers.h"
 #include "units/RenameUnit.h"
-#include <map>
 
 // -- The name map
 
@@ -50,35 +49,30 @@ static LinkIdentity CloneIdentity(const Gexon* original, int32_t number)
     return LinkIdentity::LinkIdentityRenamed(original->m_identity, name);
 }
 
-static std::map<const Gexon*, CloneNumbers> gNumbers;  // few units have clones
-
-static CloneNumbers CountNumbers(const Gexon* original)
+static std::unique_ptr<CloneNumbers> CountNumbers(const Gexon* original)
 {
-    CloneNumbers numbers;
+    auto numbers = std::make_unique<CloneNumbers>();
     for (const KQNameMap* place : *original->m_nameMap)
-        numbers.Take(place->cloneNumber);
+        numbers->Take(place->cloneNumber);
     if (original->m_clones)
         for (const Gexon* clone : *original->m_clones)
-            numbers.Take(clone->m_clone.number);
+            numbers->Take(clone->m_clone.number);
     return numbers;
 }
 
-static int32_t SmallestFreeNumber(const Gexon* original)
+static int32_t SmallestFreeNumber(Gexon* original)
 {
-    auto known = gNumbers.find(original);
-    if (known == gNumbers.end())
-        known = gNumbers.emplace(original, CountNumbers(original)).first;
-    return known->second.SmallestFree();
+    if (!original->m_cloneNumbers)
+        original->m_cloneNumbers = CountNumbers(original);
+    return original->m_cloneNumbers->SmallestFree();
 }
 
-void ForgetCloneNumbers(const Gexon* original) { gNumbers.erase(original); }
-
-void CountCloneNumber(const Gexon* original, int32_t number, bool isTaken)
+void CountCloneNumber(Gexon* original, int32_t number, bool isTaken)
 {
-    const auto known = gNumbers.find(original);
-    const auto count = [&] { isTaken ? known->second.Take(number) : known->second.Release(number); };
-    if (known != gNumbers.end() && CodeOf(count))
-        gNumbers.erase(known);  // without memory for it they are counted anew
+    CloneNumbers* const numbers = original->m_cloneNumbers.get();
+    const auto count = [=] { isTaken ? numbers->Take(number) : numbers->Release(number); };
+    if (numbers && CodeOf(count))
+        original->m_cloneNumbers = nullptr;  // without memory for it they are counted anew
 }
 
 static KQNameMap* PlaceFor(Gexon* original, const KQNameMap& wanted)
@@ -218,7 +212,6 @@ void PurgeNameMap(Gexon* original, bool onlyClones)
 
 void ForgetNameMap(Gexon* original)
 {
-    ForgetCloneNumbers(original);
     if (const std::unique_ptr<KQNameMapList> map = std::move(original->m_nameMap))
         while (map->Count())
             ForgetPlace(original, map.get(), map->Count() - 1);

@@ -10,7 +10,4 @@ void SortNameMap(KQNameMapList* map);
 KQNameMapList& NameMapOf(Gexon* original);             // throws std::bad_alloc
 void DisposeCachedClone(KQNameMap* place);             // if it keeps one
 void ForgetPlace(Gexon* original, KQNameMapList* map, int32_t index);  // and disposes of what is kept for it
-
-// Which numbers are taken, so that one more place costs the same, however many there are. They are counted when a number is first wanted.
-void CountCloneNumber(const Gexon* original, int32_t number, bool isTaken);  // a clone or a place has come with it, or gone
-void ForgetCloneNumbers(const Gexon* original);                              // others have come, or the unit ends
+void CountCloneNumber(Gexon* original, int32_t number, bool isTaken);  // a clone or a place has come with it, or gone

@@ -96,6 +96,34 @@ MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number)
     });
 }
 
+static void Unlist(CloneRecord& clone)
+{
+    if (!clone.listedBy)
+        return;
+    (clone.previous ? clone.previous->m_clone.next : clone.listedBy->m_calledClones) = clone.next;
+    if (clone.next)
+        clone.next->m_clone.previous = clone.previous;
+    clone.listedBy = clone.next = clone.previous = nullptr;
+}
+
+void GiveCloneTo(Gexon* clone, Gexon* caller)
+{
+    Unlist(clone->m_clone);
+    clone->m_clone.caller = caller;
+    if (!caller)
+        return;
+    clone->m_clone.listedBy = caller;
+    clone->m_clone.next = std::exchange(caller->m_calledClones, clone);
+    if (Gexon* const next = clone->m_clone.next)
+        next->m_clone.previous = clone;
+}
+
+void UnlistCalledClones(Gexon* caller)
+{
+    while (Gexon* const clone = caller->m_calledClones)
+        Unlist(clone->m_clone);
+}
+
 // The place that the clone was kept for.
 static void ForgetPlaceOf(const Gexon* clone)
 {
@@ -114,6 +142,7 @@ void CloneKQUninit(Gexon* clone)
     if (!clone->IsClone())
         return;
     Gexon* const original = clone->m_clone.original;
+    Unlist(clone->m_clone);
     ForgetPlaceOf(clone);
     clone->m_execution.codeBlock = nullptr;
     clone->m_tagData = nullptr;

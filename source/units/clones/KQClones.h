@@ -37,6 +37,10 @@ void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& 
 void PurgeNameMap(Gexon* original, bool onlyClones);  // forgets places that use no clone, or only what is kept for them
 void ForgetNameMap(Gexon* original);                  // the end of it
 
+// A place of the caller has the clone from now on; null: none has.
+void GiveCloneTo(Gexon* clone, Gexon* caller);
+void UnlistCalledClones(Gexon* caller);  // it ends
+
 // -- Names
 
 void RenameClones(Gexon* original, int32_t flags);  // after their original

@@ -5,6 +5,7 @@
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/clones/CloneNames.h"
+#include "units/clones/CloneNumbers.h"
 
 constexpr QuadChar kCloneNames = MakeQuadChar("CLNM");
 
@@ -111,7 +112,7 @@ static void TakeNumber(Gexon* original, KQNameMap* place, int32_t number)
 MgErr MergeNameMapFromHost(std::unique_ptr<KQNameMapList> newMap, Gexon* original)
 {
     NewNameMap host(std::move(newMap));
-    ForgetCloneNumbers(original);
+    original->m_cloneNumbers = nullptr;  // other numbers come
     if (!original->m_nameMap) {
         original->m_nameMap = host.Release();
         return kNoErr;

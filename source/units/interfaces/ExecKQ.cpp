@@ -96,6 +96,8 @@ class ExecKQ final : public IExecKQ {
         if (unit->m_clonePool)
             unit->m_clonePool->PropagatePriority();
     }
+    Gexon* FirstCalledClone(Gexon* caller) override { return caller->m_calledClones; }
+    Gexon* NextCalledClone(Gexon* clone) override { return clone->m_clone.next; }
     Gexon* MyClnCaller(Gexon* unit) override { return unit->m_clone.caller; }
 
     DSTM* GetDSTM(const Gexon* unit) override { return unit ? unit->m_dstm : nullptr; }
