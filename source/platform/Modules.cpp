@@ -24,6 +24,7 @@ struct Module {
     void* handle;
     size_t digest;  // of its file
     int loads;
+    std::vector<Module*> needed;  // it keeps them
 };
 
 // Routines that a target may lack and that are therefore looked up by name.
@@ -45,7 +46,7 @@ static constinit RecursiveWordLock gModulesLock;
 
 static std::vector<Module*>& Modules()  // in the order of their loading, the engine first
 {
-    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1}};
+    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1, {}}};
     return modules;
 }
 
@@ -146,6 +147,18 @@ static std::vector<std::string>& FoldersWithModules()
     return folders;
 }
 
+// A name without a folder stands for the module that is loaded, wherever that came from. Else there would be two of what a library
+// keeps for all who use it.
+static std::vector<std::string> FoldersFor(const std::string& name)
+{
+    std::vector<std::string> folders;
+    for (size_t i = Modules().size(); --i > 0;)
+        if (Modules()[i]->name == name)
+            folders.push_back(Modules()[i]->folder);
+    folders.insert(folders.end(), FoldersWithModules().begin(), FoldersWithModules().end());
+    return folders;
+}
+
 void AddLibraryFolder(const char* folder)
 {
     std::lock_guard lock(gModulesLock);
@@ -183,6 +196,20 @@ static std::string ReadLibrary(const std::vector<std::string>& folders, const st
     return "";
 }
 
+static std::vector<std::string> LibrariesIn(const std::string& path)  // by name
+{
+    std::vector<std::string> names;
+    target::Folder* const folder = target::opendir(path.c_str());
+    if (!folder)
+        return names;
+    for (const char* name; target::readdir(folder, &name) == 0 && name;)
+        if (std::string_view(name).ends_with(kExtension))
+            names.push_back(name);
+    target::closedir(folder);
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
 template <class T> static T* At(std::string& library, size_t offset)
 {
     const bool isInside = offset <= library.size() && library.size() - offset >= sizeof(T) && offset % alignof(T) == 0;
@@ -211,24 +238,60 @@ static void PreferOwnNames(std::string& library)
     }
 }
 
-// Inline variables and the like are "unique" to the host's loader: all libraries get those of the first one, also those of its own
-// former version. Here each has what it was built with.
-static void KeepOwnVariables(std::string& library)
+static const char* TextAt(const std::string& library, size_t offset) { return offset < library.size() ? library.c_str() + offset : ""; }
+
+// The names that a library exports or looks for elsewhere.
+template <class Action> static void ForEachSymbol(std::string& library, Action action)
 {
-    constexpr uint8_t kGlobal = STB_GLOBAL << 4, kKind = 0xF;
     const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    const auto sectionAt = [&](size_t i) { return At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr))); };
     for (size_t i = 0; header && i < header->e_shnum; i++) {
-        const ElfW(Shdr)* const section = At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr)));
-        if (!section || section->sh_type != SHT_DYNSYM)
+        const ElfW(Shdr)* const section = sectionAt(i);
+        const ElfW(Shdr)* const texts = section && section->sh_type == SHT_DYNSYM ? sectionAt(section->sh_link) : nullptr;
+        if (!texts)
             continue;
         for (size_t left = section->sh_size / sizeof(ElfW(Sym)), place = section->sh_offset; left; left--, place += sizeof(ElfW(Sym))) {
             ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, place);
             if (!symbol)
                 break;  // the file is cut off, or none
-            if (symbol->st_info >> 4 == STB_GNU_UNIQUE)
-                symbol->st_info = kGlobal | (symbol->st_info & kKind);
+            action(*symbol, TextAt(library, texts->sh_offset + symbol->st_name));
         }
     }
+}
+
+// Inline variables and the like are "unique" to the host's loader: all libraries get those of the first one, also those of its own
+// former version. Here each has what it was built with.
+static void KeepOwnVariables(std::string& library)
+{
+    constexpr uint8_t kGlobal = STB_GLOBAL << 4, kKind = 0xF;
+    ForEachSymbol(library, [](ElfW(Sym)& symbol, const char*) {
+        if (symbol.st_info >> 4 == STB_GNU_UNIQUE)
+            symbol.st_info = kGlobal | (symbol.st_info & kKind);
+    });
+}
+
+// From now on the host's loader doesn't look for the library of that name. False: it wasn't needed.
+static bool ForgetNeeded(std::string& library, const std::string& name)
+{
+    constexpr int32_t kUnknownTag = DT_LOOS;
+    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    const auto sectionAt = [&](size_t i) { return At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr))); };
+    for (size_t i = 0; header && i < header->e_shnum; i++) {
+        const ElfW(Shdr)* const section = sectionAt(i);
+        const ElfW(Shdr)* const texts = section && section->sh_type == SHT_DYNAMIC ? sectionAt(section->sh_link) : nullptr;
+        size_t place = texts ? section->sh_offset : library.size();
+        for (ElfW(Dyn)* entry; (entry = At<ElfW(Dyn)>(library, place)) && entry->d_tag != DT_NULL; place += sizeof(ElfW(Dyn)))
+            if (entry->d_tag == DT_NEEDED && TextAt(library, texts->sh_offset + entry->d_un.d_val) == name)
+                return entry->d_tag = kUnknownTag, true;
+    }
+    return false;
+}
+
+static bool Exports(std::string& library, const std::string& wanted)
+{
+    bool does = false;
+    ForEachSymbol(library, [&](const ElfW(Sym)& symbol, const char* name) { does = does || (symbol.st_shndx != SHN_UNDEF && wanted == name); });
+    return does;
 }
 
 // A name for an open file that no other one gets. The loader keeps some libraries for good, and takes whatever comes under the
@@ -261,13 +324,70 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
     return handle;
 }
 
+static MODULE_ID Load(const char* path, std::string* reason);
+
+// Libraries are often built without a word about those that they call: on a controller these are loaded already. Here they may come later.
+// Null: no file has what the loader misses.
+static MODULE_ID LoadWhoExports(const std::string& symbol)
+{
+    for (const std::string& folder : FoldersWithModules())
+        for (const std::string& name : LibrariesIn(folder)) {
+            std::string found, unused;
+            std::string library = ReadLibrary({folder}, name, &found);
+            if (Exports(library, symbol))
+                if (const MODULE_ID module = Load((folder + "/" + name).c_str(), &unused))
+                    return module;
+        }
+    return nullptr;
+}
+
+// What stands between the two in the loader's reason; "": it has another one.
+static std::string Between(const std::string& reason, std::string_view begin, std::string_view end)
+{
+    const size_t place = reason.find(begin), first = place + begin.size();
+    const size_t last = place == std::string::npos ? place : reason.find_first_of(end, first);
+    return place == std::string::npos ? "" : reason.substr(first, last - first);
+}
+
+// Loads one more that the library needs. Null: there is none, or the reason is another one.
+static MODULE_ID LoadMissing(std::string& library, const std::string& reason)
+{
+    if (reason.find(": cannot open shared object file") == std::string::npos) {
+        const std::string symbol = Between(reason, "undefined symbol: ", ", \t");
+        return symbol.empty() ? nullptr : LoadWhoExports(symbol);
+    }
+    std::string unused;
+    const std::string name = Between(reason, "", ":");
+    return ForgetNeeded(library, name) ? Load(name.c_str(), &unused) : nullptr;
+}
+
+static void* LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason)
+{
+    static constinit int32_t gDepth = 0;  // two may miss each other
+    constexpr int32_t kDeepest = 8;
+    std::string before;
+    void* handle;
+    while (!(handle = LoadCopy(library, name, reason)) && gDepth < kDeepest && *reason != before) {
+        before = *reason;
+        gDepth++;
+        const MODULE_ID module = LoadMissing(library, before);
+        gDepth--;
+        if (!module)
+            break;
+        needed->push_back(module);
+    }
+    if (handle)
+        reason->clear();
+    return handle;
+}
+
 static MODULE_ID Load(const char* path, std::string* reason)
 {
     const char* slash = strrchr(path, '/');
     const std::string name = slash ? slash + 1 : path;
     std::lock_guard lock(gModulesLock);
     std::string folder;
-    std::string library = ReadLibrary(slash ? std::vector{std::string(path, slash)} : FoldersWithModules(), name, &folder);
+    std::string library = ReadLibrary(slash ? std::vector{std::string(path, slash)} : FoldersFor(name), name, &folder);
     if (folder.empty() && library.empty())
         return nullptr;
     const size_t digest = std::hash<std::string>{}(library);
@@ -279,11 +399,14 @@ static MODULE_ID Load(const char* path, std::string* reason)
     PreferOwnNames(library);
     KeepOwnVariables(library);
     // First: without memory for it, the library would be there for good.
-    std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1});
+    std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1, {}});
     Modules().reserve(Modules().size() + 1);
-    made->handle = LoadCopy(library, name, reason);
-    if (!made->handle)
+    made->handle = LoadWithNeeded(library, name, &made->needed, reason);
+    if (!made->handle) {
+        for (Module* const needed : made->needed)
+            VxFreeLibrary(needed, 0);
         return nullptr;
+    }
     Modules().push_back(made.get());
     return made.release();
 }
@@ -322,21 +445,14 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
         gLeaving(info);
     const OutsideCall scope;
     dlclose(module->handle);
+    for (Module* const needed : module->needed)
+        VxFreeLibrary(needed, 0);
     delete module;
     return 0;
 }
 
 void LoadStartupLibraries()
 {
-    target::Folder* folder = target::opendir(kStartupFolder);
-    if (!folder)
-        return;
-    std::vector<std::string> names;
-    for (const char* name; target::readdir(folder, &name) == 0 && name;)
-        if (std::string_view(name).ends_with(kExtension))
-            names.push_back(name);
-    target::closedir(folder);
-    std::sort(names.begin(), names.end());
-    for (const std::string& name : names)
+    for (const std::string& name : LibrariesIn(kStartupFolder))
         VxLoadLibraryFromPath((std::string(kStartupFolder) + "/" + name).c_str(), 0);
 }

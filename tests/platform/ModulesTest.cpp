@@ -190,3 +190,30 @@ TEST(Modules, AreLookedForInTheFoldersAddedLastFirst)
     EXPECT_STREQ(info.path, "/c/app/data");
     EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
+
+// As drivers call the library of the site's instruments.
+TEST(Modules, BringThoseThatTheyCall)
+{
+    Install("asks.out", "/c/drivers");
+    Install("counts.out", "/c/fq-rt/system");
+    const MODULE_ID asks = VxLoadLibraryFromPath("/c/drivers/asks.out", 8);
+    ASSERT_NE(asks, nullptr);
+    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
+    const MODULE_ID counts = VxLoadLibraryFromPath("counts.out", 8);
+    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "there is one of it";
+    EXPECT_EQ(VxFreeLibrary(counts, 0), 0);
+    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 3);
+    EXPECT_EQ(VxFreeLibrary(asks, 0), 0);
+    EXPECT_EQ(moduleFindByName("counts.out"), nullptr);
+}
+
+TEST(Modules, ANameStandsForTheOneThatIsLoaded)
+{
+    Install("counts.out", "/c/fq-rt/system");
+    Install("counts.out", "/c/fq-rt/startup");
+    LoadStartupLibraries();
+    const MODULE_ID counts = moduleFindByName("counts.out");
+    ASSERT_NE(counts, nullptr);
+    EXPECT_EQ(VxLoadLibraryFromPath("counts.out", 8), counts);
+    EXPECT_EQ(VxFreeLibrary(counts, 0), 0);
+}

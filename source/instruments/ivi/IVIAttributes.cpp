@@ -1,8 +1,10 @@
 #include "instruments/ivi/IVIAttributes.h"
 #include "instruments/ivi/IVIDriver.h"
+#include "text/numbers/NumericSupport.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/TypeAt.h"
 #include "types/core/descriptors/TDTypeCode.h"
+#include <cstring>
 
 static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlace& place, int32_t typeCode, void* value)
 {
@@ -13,6 +15,15 @@ static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlac
     case kIVISet: return isText ? driver.SetText(place, StdStringFromLStr(*text).c_str()) : driver.Set(place, typeCode, value);
     default: return driver.Reset(place);
     }
+}
+
+// A program that doesn't look at the error shall not go on with the value of the call before.
+static void ClearValue(int32_t typeCode, void* value)
+{
+    if (typeCode == kTCString)
+        (void)DSDisposeHandleAndClear(static_cast<LStrHandle*>(value));
+    else if (typeCode == kTCBoolean || IsBasicNumericCode(typeCode))
+        std::memset(value, 0, typeCode == kTCBoolean ? 1 : size_t(NumSize(typeCode)));
 }
 
 // Without memory for it the code has to do.
@@ -28,6 +39,8 @@ int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, co
     IVISesnRecord::Entry entry;
     IVIStatus status;
     status.code = CodeOf([&]() -> int32_t {
+        if (op == kIVIGet)
+            ClearValue(typeCode, value);
         if (const int32_t found = IVIGetEntry(refnum, IVISessionIndexOf(TypeAt(map, index)), names, &entry))
             return found;
         if (LHStrLen(channel) > kLongestChannel)
@@ -37,7 +50,8 @@ int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, co
     });
     if (!status.code || !error || quiet)
         return status.code;
-    const MgErr err = SetErrorIOClustWithArg(error, status.code < 0, status.code, kSourceTexts, argument + 1, header, extra);
+    const bool isWarning = status.isOfDriver && status.code > 0;
+    const MgErr err = SetErrorIOClustWithArg(error, !isWarning, status.code, kSourceTexts, argument + 1, header, extra);
     if (!err && status.isOfDriver)
         AppendExplanation(entry, status.code, error);
     return status.code;

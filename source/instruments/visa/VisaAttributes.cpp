@@ -6,8 +6,6 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <cstring>
 
-constexpr size_t kVisaTextRoom = 257;  // whatever the library writes, it ends
-
 int32_t VisaSetAttribute(RefObject* refnum, uint32_t attribute, uint32_t value, const DSTM* map, int32_t index)
 {
     return CallOnSession(refnum, map, index, &VisaCalls::viSetAttribute, attribute, value);
@@ -28,6 +26,8 @@ static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, int3
     alignas(8) uint8_t buffer[kVisaTextRoom] = {};
     std::memcpy(buffer, value, size);
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, session, attribute, static_cast<void*>(buffer));
+    if (HasVisaFailed(status))
+        std::memset(buffer, 0, size);
     std::memcpy(value, buffer, size);
     return status;
 }
@@ -55,12 +55,13 @@ int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle*
     (void)VGetSession(refnum, TypeAt(map, index), &session);
     char buffer[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viStatusDesc, session, error ? error->code : 0, buffer);
-    if (status || !text)
+    if (!text)
         return status;
-    const size_t length = std::strlen(buffer);
+    const size_t length = HasVisaFailed(status) ? 0 : std::strlen(buffer);  // of a status that it doesn't know it says so, with a warning
     if (length > 255)
         DBG_REPORT(kDWarn, "VisaStatusDesc, len(" << length << ") > 255");
-    return SetLStrHandleText(text, buffer, int32_t(length));
+    const MgErr err = SetLStrHandleText(text, buffer, int32_t(length));
+    return status ? status : err;
 }
 
 // -- Locks

@@ -65,6 +65,7 @@ int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...
 }
 
 // kResourceNotFoundErr: the library lacks the function. Those that answer nothing give kNoErr then, too.
+inline bool HasVisaFailed(int32_t status) { return status < 0 || status == kResourceNotFoundErr; }
 template <class Result, class... Params, class... Args> int32_t CallVisa(Result (*VisaCalls::*function)(Params...), Args... args)
 {
     return CallVisaUntil(kVisaServesAll, function, args...);

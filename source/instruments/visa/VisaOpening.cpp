@@ -5,25 +5,26 @@
 #include "exec/systems/QElement.h"
 #include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaReferences.h"
+#include "net/Errands.h"
 #include "objects/IsARefnum.h"
 #include "objects/sessions/Opener.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <optional>
 
 // -- What a session is
 
 int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value)
 {
-    char text[257] = {};  // ends, whatever the library writes
+    char text[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
-    if (status || !*text)
-        return status;
-    const size_t length = std::strlen(text);
+    const size_t length = HasVisaFailed(status) ? 0 : std::strlen(text);
     if (length > 255)
         DBG_REPORT(kDWarn, "Attribute string length must be 255 or less");
-    return SetLStrHandleText(value, text, int32_t(length));
+    const MgErr err = SetLStrHandleText(value, text, int32_t(length));
+    return status ? status : err;
 }
 
 static int32_t GetShortAttribute(uint32_t session, uint32_t attribute, uint16_t* value)
@@ -218,19 +219,44 @@ int32_t VisaClose(RefObject* refnum)
     return CloseInLibrary(&lost);
 }
 
-// Closes the sessions of which it is true. The caller of the condition holds the mutex.
-template <class Condition> static void CloseAllThat(Condition condition)
+using LostSessions = std::vector<VisaLostSession>;
+
+// Those of which it is true. The caller of the condition holds the mutex.
+template <class Condition> static LostSessions DetachAllThat(Condition condition)
 {
-    std::vector<VisaLostSession> all;
-    {
-        const ThMutexHolder hold(gRefObjMutex);
-        for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-            if (RefObject* const object = RefObjAt(i, true); object->visaRecord && condition(*object->visaRecord))
-                all.push_back(VDetachSession(object));
-    }
-    for (VisaLostSession& lost : all)
-        if (lost.session)
-            (void)CloseInLibrary(&lost);
+    LostSessions all;
+    const ThMutexHolder hold(gRefObjMutex);
+    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+        if (RefObject* const object = RefObjAt(i, true); object->visaRecord && object->visaRecord->session && condition(*object->visaRecord))
+            all.push_back(VDetachSession(object));
+    return all;
+}
+static void CloseAll(LostSessions* all)
+{
+    for (VisaLostSession& lost : *all)
+        (void)CloseInLibrary(&lost);
+}
+
+// An instrument that has been unplugged may keep the library for seconds, and the main loop serves everybody.
+static void EndElsewhere(std::vector<uint32_t> terminated, LostSessions closed)
+{
+    constexpr uint32_t kAllCalls = 0;
+    if (terminated.empty() && closed.empty())
+        return;
+    const auto lost = std::make_shared<LostSessions>(std::move(closed));
+    SendOnErrand(
+        [=, sessions = std::move(terminated)] {
+            for (const uint32_t session : sessions)
+                (void)CallVisa(&VisaCalls::viTerminate, session, uint16_t(0), kAllCalls);
+            CloseAll(lost.get());
+        },
+        [] {});
+}
+
+// Whoever else uses it has no call under way there that would end, too.
+static bool HasOnlyStopped(const VisaSesnRecord& record)
+{
+    return std::ranges::all_of(record.waiting, [](const VisaWaitingClump& each) { return VIsBeingReset(each.clump); }) && record.transfers.empty();
 }
 
 // True: there is one that hasn't been told yet.
@@ -238,27 +264,24 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
     bool any = false;
     for (VisaWaitingClump& clump : record->waiting)
-        if (!clump.wasTold && VIsBeingReset(clump.clump))
+        if (!clump.wasTold && !clump.endsSoon)
             any = clump.wasTold = true;
     return any;
 }
 
-// Other programs use the session, too, with all that they have set there: so its calls are ended first.
 void VisaEndCallsForResets()
 {
-    CloseAllThat([](const VisaSesnRecord& record) {
-        return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.wasTold && VIsBeingReset(clump.clump); });
+    LostSessions closed = DetachAllThat([](const VisaSesnRecord& record) {
+        return HasOnlyStopped(record) && std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold);
     });
-    std::vector<uint32_t> sessions;
+    std::vector<uint32_t> terminated;
     {
         const ThMutexHolder hold(gRefObjMutex);
         for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-            if (VisaSesnRecord* const record = RefObjAt(i, true)->visaRecord; record && record->session && TellThoseBeingReset(record))
-                sessions.push_back(record->session);
+            if (VisaSesnRecord* const record = RefObjAt(i, true)->visaRecord; record && record->session && HasOnlyStopped(*record) && TellThoseBeingReset(record))
+                terminated.push_back(record->session);
     }
-    constexpr uint32_t kAllCalls = 0;
-    for (const uint32_t session : sessions)
-        (void)CallVisa(&VisaCalls::viTerminate, session, uint16_t(0), kAllCalls);
+    EndElsewhere(std::move(terminated), std::move(closed));
 }
 
 // -- The manager
@@ -280,7 +303,7 @@ MgErr VisaMgrInit()
 void VisaMgrEndWaits()
 {
     LetCallVisa(kVisaOnlyCloses);
-    CloseAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); });
+    EndElsewhere({}, DetachAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); }));
 }
 
 static void ForgetRecords()
@@ -292,7 +315,8 @@ static void ForgetRecords()
 
 void VisaMgrUninit()
 {
-    CloseAllThat([](const VisaSesnRecord&) { return true; });
+    LostSessions all = DetachAllThat([](const VisaSesnRecord&) { return true; });
+    CloseAll(&all);
     IVIUninit();
     const bool hasGone = StopVisaLibrary();
     ForgetRecords();

@@ -227,13 +227,13 @@ void VForgetCleanup(void (*proc)(void*), void* argument)
 
 bool VIsBeingReset(const QElement* clump) { return IsStopped(*clump); }
 
-VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr)
+VisaWait::VisaWait(VisaSesnRecord* record, bool endsSoon) : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr)
 {
     CallThWaitHook();
     if (!m_clump)
         return;
     const ThMutexHolder hold(gRefObjMutex);
-    m_record->waiting.push_back({m_clump});
+    m_record->waiting.push_back({m_clump, endsSoon});
 }
 
 VisaWait::~VisaWait()

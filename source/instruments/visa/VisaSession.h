@@ -37,6 +37,7 @@ constexpr size_t kMaxVisaEvents = 50;
 // A clump inside the library.
 struct VisaWaitingClump {
     const QElement* clump;
+    bool endsSoon = false; // by itself
     bool wasTold = false;  // its calls were ended, for it is being stopped
 };
 
@@ -121,10 +122,11 @@ void VForgetCleanup(void (*proc)(void*), void* argument);
 
 bool VIsBeingReset(const QElement* clump);
 
-// The calling clump waits inside the library: who ends its program finds the session by it.
+// The calling clump waits inside the library: who ends its program finds the session by it, unless the wait ends soon by itself.
+constexpr uint32_t kVisaSoon = 2000;
 class VisaWait {
 public:
-    explicit VisaWait(VisaSesnRecord* record);
+    explicit VisaWait(VisaSesnRecord* record, bool endsSoon = false);
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;

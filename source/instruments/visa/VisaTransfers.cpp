@@ -193,6 +193,8 @@ public:
 
 private:
     int32_t Wait();
+    int32_t WaitInLibrary(uint32_t timeout);
+    int32_t WaitForTransfer(uint32_t timeout);
     int32_t Start();
     int32_t Poll();
     int32_t Abort();
@@ -249,15 +251,59 @@ static MgErr MakeEmpty(LStrHandle* data)
     return kNoErr;
 }
 
+static uint32_t TimeoutOf(const VisaHold& hold)
+{
+    uint32_t timeout = 0;
+    const int32_t status = CallVisa(&VisaCalls::viGetAttribute, hold.session, uint32_t(kVisaTimeoutAttribute), static_cast<void*>(&timeout));
+    return HasVisaFailed(status) ? 0 : timeout;
+}
+
+// The library can end a call that waits inside only with all others of the session, and other programs use that, too. So such a call
+// either ends soon by itself, or the clump waits here for a transfer of its own.
 int32_t VisaIO::Wait()
 {
+    const uint32_t timeout = TimeoutOf(m_hold);
+    if (timeout <= kVisaSoon || !gVisaLib.viReadAsync || !gVisaLib.viWriteAsync || !QueuesEnds())
+        return WaitInLibrary(timeout);
+    if (const int32_t result = Start())
+        return result;
+    return m_state->pending ? WaitForTransfer(timeout) : WaitInLibrary(timeout);  // it doesn't do that for each instrument
+}
+
+int32_t VisaIO::WaitForTransfer(uint32_t timeout)
+{
+    constexpr uint32_t kMoment = 20;
+    const uint32_t deadline = VisaDeadline(timeout < INT32_MAX ? timeout + kLastWait : timeout);  // the library has its own clock
+    const VisaWait wait(m_hold.record, true);
+    const VisaTransferPtr transfer = FindOwn();
+    m_state->deadline = 0;
+    if (!transfer) {  // somebody has closed the session
+        m_state->pending = 0;
+        m_state->status = kVisaAborted;
+        return HaveNothing(kNoErr);
+    }
+    int32_t status;
+    while ((status = AwaitEnd(m_hold, *transfer, kMoment)) == kVisaTimeout)
+        if (wait.IsStopped()) {
+            (void)Terminate(*transfer);
+            return GiveUp(transfer, kVisaAborted);
+        } else if (VisaDeadlineHasPassed(deadline)) {
+            return ForceEnd(transfer);
+        }
+    return status ? GiveUp(transfer, VIsClosed(m_hold) ? int32_t(kVisaAborted) : status) : Finish(transfer);
+}
+
+int32_t VisaIO::WaitInLibrary(uint32_t timeout)
+{
+    const VisaWait wait(m_hold.record, timeout <= kVisaSoon);
+    m_state->deadline = 0;
     if (!m_isRead) {
-        m_state->status = CallVisaAndWait(m_hold, &VisaCalls::viWrite, LHStrBuf(*m_data), uint32_t(LHStrLen(*m_data)), m_count);
+        m_state->status = CallVisa(&VisaCalls::viWrite, m_hold.session, LHStrBuf(*m_data), uint32_t(LHStrLen(*m_data)), m_count);
         return kNoErr;
     }
     if (const MgErr err = MakeRoom(m_data, m_limit))
         return err;
-    m_state->status = CallVisaAndWait(m_hold, &VisaCalls::viRead, LHStrBuf(*m_data), m_limit, m_count);
+    m_state->status = CallVisa(&VisaCalls::viRead, m_hold.session, LHStrBuf(*m_data), m_limit, m_count);
     return CutRead(m_data, *m_count, m_limit);
 }
 

@@ -182,6 +182,25 @@ TEST_F(IVITest, TheLibraryBehindDriversTakesValuesOfEachType)
     EXPECT_EQ(cleared, 1) << "the library forgets the error";
 }
 
+// A program that got no error would measure with the numbers of the call before.
+TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
+{
+    const struct { const char* names; int32_t typeCode, code; } cases[] = {
+        {"sim\0missing.*", kTCInt32, kNotFoundErr}, {DRIVER("old"), kTCInt64, kResourceNotFoundErr}, {DRIVER("sim"), kTCInt16, kArgErr}};
+    for (const auto& c : cases) {
+        int64_t number = -1;
+        EXPECT_EQ(Call(kIVIGet, c.names, kAny, c.typeCode, &number), c.code);
+        EXPECT_EQ(m_error.status, 1) << c.code;
+        EXPECT_EQ(m_error.code, c.code);
+        EXPECT_NE(number, -1) << c.code;
+        (void)TakeError();
+    }
+    LText text("before");
+    EXPECT_EQ(Call(kIVIGet, "sim\0missing.*", kAny, kTCString, &text.h), kNotFoundErr);
+    EXPECT_EQ(text.h, nullptr);
+    (void)TakeError();
+}
+
 // The driver's code has to stay until the call is back.
 TEST_F(IVITest, ASessionMayBeDisposedOfDuringACall)
 {

@@ -1,0 +1,2 @@
+int Count(void);
+int AskCounter(void) { return Count(); }
