@@ -26,11 +26,13 @@ struct DevRef_t {
     DevParamBlock* pending;  // requests that the driver has not finished
     ThEvent left;            // a caller has left
     ThMutex mutex;           // held while a function of the driver runs, but for opening and closing
+    int32_t waits;           // of a task for its requests, more than one when the driver itself calls. Under the mutex
+    int32_t waiter;          // that task
     std::atomic<int32_t> aborts;  // who wants to get in between two prods
 };
 
-// Guards the list, and of each device the stage, the driver, the pending requests and the callers. It is made once, and never destroyed:
-// somebody may be waiting for it when the service ends.
+// Guards the list, and of each device the stage, the driver, the pending requests and the callers. It is made once, and never
+// destroyed: somebody may be waiting for it when the service ends.
 static ThMutex gOpenDriversMutex;
 static std::vector<DevRef> gOpenDrivers;
 static bool gIsRunning;
@@ -76,8 +78,8 @@ private:
 
 // -- Requests
 
-// Takes the first request out that fits. Null: none does. Its caller may have gone at once, but for the occurrence nobody needs the block.
-template <class Fits> static const DevParamBlock* TakePending(DevRef_t& device, uint32_t* completion, Fits fits)
+// Takes the first request out that fits. False: none does. Its caller may have gone at once, and the block with him.
+template <class Fits> static bool TakePending(DevRef_t& device, uint32_t* completion, Fits fits)
 {
     ThMutexHolder lock(gOpenDriversMutex);
     DevParamBlock** link = &device.pending;
@@ -88,7 +90,7 @@ template <class Fits> static const DevParamBlock* TakePending(DevRef_t& device, 
         *link = std::exchange(block->next, nullptr);
         *completion = block->completion;
     }
-    return block;
+    return block != nullptr;
 }
 
 static void CompleteFinished(DevRef_t& device)
@@ -136,8 +138,14 @@ static int16_t Begin(DevRef_t& device, DevParamBlock* block, DevRequest request,
 
 static bool IsBusy(const DevParamBlock* block) { return __atomic_load_n(&block->result, __ATOMIC_RELAXED) == kDevBusy; }
 
-// The device is free between two prods: others get in, also to abort the request.
-static int16_t WorkOn(DevRef_t& device, DevParamBlock* block)
+static bool IsClosing(const DevRef_t& device)
+{
+    ThMutexHolder lock(gOpenDriversMutex);
+    return device.stage == DeviceStage::kClosing;
+}
+
+// The device is free between two prods, for those who abort the request.
+static void WorkOn(DevRef_t& device, DevParamBlock* block)
 {
     for (; IsBusy(block); ThSleep(device.aborts ? 1 : 0)) {
         if (IsCallerStopped())
@@ -147,28 +155,55 @@ static int16_t WorkOn(DevRef_t& device, DevParamBlock* block)
             block->result = kExternalExceptionErr;
         }
     }
-    return block->result;
 }
 
-// A driver that doesn't even finish this would hold up whoever stops the program or closes the device.
-static int16_t WorkOnAbort(DevRef_t& device, DevParamBlock* block)
+// A driver may take its time for this, too, but not when somebody is to end who waits for it.
+static int16_t CallToAbort(DevRef_t& device, DevParamBlock* block)
 {
     constexpr uint32_t kPatience = 1000;
     const uint32_t begin = MilliSecs();
+    const auto hasToEnd = [&] { return MilliSecs() - begin > kPatience && (IsCallerStopped() || IsClosing(device)); };
+    Begin(device, block, kDevAbort, 0);
     for (; IsBusy(block); ThSleep(0))
-        if ((!Prod(device) && IsBusy(block)) || MilliSecs() - begin > kPatience)
+        if ((!Prod(device) && IsBusy(block)) || hasToEnd())
             block->result = kExternalExceptionErr;
+    CompleteFinished(device);
     return block->result;
 }
 
-static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, bool async = false, uint32_t completion = 0)
+// False: somebody else waits for a request of his, and the driver may know only one.
+static bool TryToBegin(DevRef_t& device, DevParamBlock* block, DevRequest request, uint32_t completion, bool waits, int16_t* result)
+{
+    ThMutexHolder lock(device.mutex);
+    if (device.waits && device.waiter != taskIdSelf())
+        return false;
+    *result = Begin(device, block, request, completion);
+    if (waits && *result == kDevBusy) {
+        device.waiter = taskIdSelf();
+        device.waits++;
+    }
+    return true;
+}
+
+static void EndWait(DevRef_t& device)
+{
+    ThMutexHolder lock(device.mutex);
+    device.waits--;
+}
+
+static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, bool async, uint32_t completion)
 {
     CallThWaitHook();
-    int16_t result = Begin(device, block, request, completion);
-    if (result == kDevBusy && request == kDevAbort)
-        result = WorkOnAbort(device, block);
-    else if (result == kDevBusy && (!async || !gUseAsyncDeviceCalls))
-        result = WorkOn(device, block);
+    const bool waits = !async || !gUseAsyncDeviceCalls;
+    int16_t result = 0;
+    for (; !TryToBegin(device, block, request, completion, waits, &result); ThSleep(1))
+        if (const bool isClosing = IsClosing(device); isClosing || IsCallerStopped())
+            return block->result = isClosing ? kDeviceNotOpenErr : kStoppedErr;
+    if (waits && result == kDevBusy) {
+        WorkOn(device, block);
+        EndWait(device);
+        result = block->result;
+    }
     CompleteFinished(device);
     return result;
 }
@@ -220,7 +255,7 @@ static void Abort(DevRef_t& device, const DevParamBlock* block)
 {
     device.aborts++;
     DevParamBlock request{};
-    if (Call(device, &request, kDevAbort) == kExternalExceptionErr)
+    if (CallToAbort(device, &request) == kExternalExceptionErr)
         GiveUpDriver(device);
     device.aborts--;
     uint32_t completion = 0;
@@ -300,6 +335,7 @@ static DevRef AddDevice(ConstPStr name, int16_t unit, EXT_CODE_HEADER* driver)
 // Drivers may take their time, and other devices are used meanwhile.
 static MgErr OpenInDriver(DevRef device)
 {
+    CallThWaitHook();
     DevRef_t& record = **device;
     EXT_CODE_HEADER* const driver = record.driver ? record.driver : LoadDRVR(record.name);
     if (!driver)

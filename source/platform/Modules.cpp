@@ -240,23 +240,29 @@ static void PreferOwnNames(std::string& library)
 
 static const char* TextAt(const std::string& library, size_t offset) { return offset < library.size() ? library.c_str() + offset : ""; }
 
-// The names that a library exports or looks for elsewhere.
-template <class Action> static void ForEachSymbol(std::string& library, Action action)
+// With where the texts of that section begin; beyond the library's end: it has none.
+template <class Action> static void ForEachSection(std::string& library, uint32_t type, Action action)
 {
     const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
     const auto sectionAt = [&](size_t i) { return At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr))); };
-    for (size_t i = 0; header && i < header->e_shnum; i++) {
-        const ElfW(Shdr)* const section = sectionAt(i);
-        const ElfW(Shdr)* const texts = section && section->sh_type == SHT_DYNSYM ? sectionAt(section->sh_link) : nullptr;
-        if (!texts)
-            continue;
-        for (size_t left = section->sh_size / sizeof(ElfW(Sym)), place = section->sh_offset; left; left--, place += sizeof(ElfW(Sym))) {
+    for (size_t i = 0; header && i < header->e_shnum; i++)
+        if (const ElfW(Shdr)* const section = sectionAt(i); section && section->sh_type == type) {
+            const ElfW(Shdr)* const texts = sectionAt(section->sh_link);
+            action(*section, texts ? texts->sh_offset : library.size());
+        }
+}
+
+// The names that a library exports or looks for elsewhere.
+template <class Action> static void ForEachSymbol(std::string& library, Action action)
+{
+    ForEachSection(library, SHT_DYNSYM, [&](const ElfW(Shdr)& section, size_t texts) {
+        for (size_t left = section.sh_size / sizeof(ElfW(Sym)), place = section.sh_offset; left; left--, place += sizeof(ElfW(Sym))) {
             ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, place);
             if (!symbol)
                 break;  // the file is cut off, or none
-            action(*symbol, TextAt(library, texts->sh_offset + symbol->st_name));
+            action(*symbol, TextAt(library, texts + symbol->st_name));
         }
-    }
+    });
 }
 
 // Inline variables and the like are "unique" to the host's loader: all libraries get those of the first one, also those of its own
@@ -270,28 +276,44 @@ static void KeepOwnVariables(std::string& library)
     });
 }
 
-// From now on the host's loader doesn't look for the library of that name. False: it wasn't needed.
-static bool ForgetNeeded(std::string& library, const std::string& name)
-{
-    constexpr int32_t kUnknownTag = DT_LOOS;
-    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
-    const auto sectionAt = [&](size_t i) { return At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr))); };
-    for (size_t i = 0; header && i < header->e_shnum; i++) {
-        const ElfW(Shdr)* const section = sectionAt(i);
-        const ElfW(Shdr)* const texts = section && section->sh_type == SHT_DYNAMIC ? sectionAt(section->sh_link) : nullptr;
-        size_t place = texts ? section->sh_offset : library.size();
-        for (ElfW(Dyn)* entry; (entry = At<ElfW(Dyn)>(library, place)) && entry->d_tag != DT_NULL; place += sizeof(ElfW(Dyn)))
-            if (entry->d_tag == DT_NEEDED && TextAt(library, texts->sh_offset + entry->d_un.d_val) == name)
-                return entry->d_tag = kUnknownTag, true;
-    }
-    return false;
-}
-
 static bool Exports(std::string& library, const std::string& wanted)
 {
     bool does = false;
     ForEachSymbol(library, [&](const ElfW(Sym)& symbol, const char* name) { does = does || (symbol.st_shndx != SHN_UNDEF && wanted == name); });
     return does;
+}
+
+// The host's loader ends the process when such a library isn't there.
+static bool NeedsVersionsOf(std::string& library, size_t name)
+{
+    bool does = false;
+    ForEachSection(library, SHT_GNU_verneed, [&](const ElfW(Shdr)& section, size_t) {
+        size_t place = section.sh_offset;
+        for (size_t left = section.sh_info; left; left--) {
+            const ElfW(Verneed)* const need = At<ElfW(Verneed)>(library, place);
+            if (!need)
+                break;
+            does = does || need->vn_file == name;
+            place += need->vn_next;
+        }
+    });
+    return does;
+}
+
+// From now on the host's loader doesn't look for the library of that name. False: it wasn't needed.
+static bool ForgetNeeded(std::string& library, const std::string& name)
+{
+    constexpr int32_t kUnknownTag = DT_LOOS;
+    bool wasNeeded = false;
+    ForEachSection(library, SHT_DYNAMIC, [&](const ElfW(Shdr)& section, size_t texts) {
+        size_t place = section.sh_offset;
+        for (ElfW(Dyn)* entry; (entry = At<ElfW(Dyn)>(library, place)) && entry->d_tag != DT_NULL; place += sizeof(ElfW(Dyn)))
+            if (entry->d_tag == DT_NEEDED && TextAt(library, texts + entry->d_un.d_val) == name && !NeedsVersionsOf(library, entry->d_un.d_val)) {
+                entry->d_tag = kUnknownTag;
+                wasNeeded = true;
+            }
+    });
+    return wasNeeded;
 }
 
 // A name for an open file that no other one gets. The loader keeps some libraries for good, and takes whatever comes under the
@@ -324,71 +346,109 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
     return handle;
 }
 
-static MODULE_ID Load(const char* path, std::string* reason);
+namespace {
 
-// Libraries are often built without a word about those that they call: on a controller these are loaded already. Here they may come later.
-// Null: no file has what the loader misses.
-static MODULE_ID LoadWhoExports(const std::string& symbol)
+// One library, with those that it calls. Libraries are often built without a word about these: on a controller they are loaded already.
+// Here they may come later.
+class Loader {
+public:
+    ~Loader()
+    {
+        for (Module* const module : m_unneeded)
+            VxFreeLibrary(module, 0);
+    }
+    MODULE_ID Load(const std::string& path, std::string* reason);
+
+private:
+    void* LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason);
+    MODULE_ID LoadMissing(const std::string& reason);
+    MODULE_ID LoadWhoExports(const std::string& symbol);
+
+    std::vector<std::string> m_underWay;  // their paths: two may miss each other
+    std::vector<Module*> m_unneeded;      // who needed them can't be loaded. They go without the lock
+};
+
+}  // namespace
+
+static std::vector<std::string> FoldersOfNeeded()
 {
-    for (const std::string& folder : FoldersWithModules())
+    std::vector<std::string> folders = FoldersWithModules();
+    folders.push_back(kStartupFolder);  // whose libraries come one after the other
+    return folders;
+}
+
+// Null: no file has what the loader misses.
+MODULE_ID Loader::LoadWhoExports(const std::string& symbol)
+{
+    for (const std::string& folder : FoldersOfNeeded())
         for (const std::string& name : LibrariesIn(folder)) {
             std::string found, unused;
             std::string library = ReadLibrary({folder}, name, &found);
             if (Exports(library, symbol))
-                if (const MODULE_ID module = Load((folder + "/" + name).c_str(), &unused))
+                if (const MODULE_ID module = Load(folder + "/" + name, &unused))
                     return module;
         }
     return nullptr;
 }
 
-// What stands between the two in the loader's reason; "": it has another one.
-static std::string Between(const std::string& reason, std::string_view begin, std::string_view end)
+// What follows on that text in the loader's reason; "": it has another one.
+static std::string After(const std::string& reason, std::string_view text)
 {
-    const size_t place = reason.find(begin), first = place + begin.size();
-    const size_t last = place == std::string::npos ? place : reason.find_first_of(end, first);
-    return place == std::string::npos ? "" : reason.substr(first, last - first);
+    const size_t place = reason.find(text);
+    if (place == std::string::npos)
+        return "";
+    const size_t first = place + text.size();
+    return reason.substr(first, reason.find_first_of(":, \t", first) - first);
 }
 
-// Loads one more that the library needs. Null: there is none, or the reason is another one.
-static MODULE_ID LoadMissing(std::string& library, const std::string& reason)
+static std::string LibraryMissedIn(const std::string& reason)
 {
-    if (reason.find(": cannot open shared object file") == std::string::npos) {
-        const std::string symbol = Between(reason, "undefined symbol: ", ", \t");
-        return symbol.empty() ? nullptr : LoadWhoExports(symbol);
-    }
+    return reason.find(": cannot open shared object file") == std::string::npos ? "" : After(reason, "");
+}
+
+// Null: there is none, or the reason is another one.
+MODULE_ID Loader::LoadMissing(const std::string& reason)
+{
+    const std::string library = LibraryMissedIn(reason), symbol = After(reason, "undefined symbol: ");
     std::string unused;
-    const std::string name = Between(reason, "", ":");
-    return ForgetNeeded(library, name) ? Load(name.c_str(), &unused) : nullptr;
+    if (library.empty())
+        return symbol.empty() ? nullptr : LoadWhoExports(symbol);
+    const MODULE_ID module = Load(library, &unused);
+    return module ? module : Load(std::string(kStartupFolder) + "/" + library, &unused);
 }
 
-static void* LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason)
+void* Loader::LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason)
 {
-    static constinit int32_t gDepth = 0;  // two may miss each other
-    constexpr int32_t kDeepest = 8;
     std::string before;
-    void* handle;
-    while (!(handle = LoadCopy(library, name, reason)) && gDepth < kDeepest && *reason != before) {
+    for (;;) {
+        Modules().reserve(Modules().size() + 1);
+        needed->reserve(needed->size() + 1);
+        if (void* const handle = LoadCopy(library, name, reason)) {
+            reason->clear();
+            return handle;
+        }
+        if (*reason == before) {  // it has come, and doesn't know that it has this name
+            if (!ForgetNeeded(library, LibraryMissedIn(before)))
+                return nullptr;
+            continue;
+        }
         before = *reason;
-        gDepth++;
-        const MODULE_ID module = LoadMissing(library, before);
-        gDepth--;
+        const MODULE_ID module = LoadMissing(before);
         if (!module)
-            break;
+            return nullptr;
         needed->push_back(module);
     }
-    if (handle)
-        reason->clear();
-    return handle;
 }
 
-static MODULE_ID Load(const char* path, std::string* reason)
+MODULE_ID Loader::Load(const std::string& path, std::string* reason)
 {
-    const char* slash = strrchr(path, '/');
-    const std::string name = slash ? slash + 1 : path;
+    const size_t slash = path.rfind('/');
+    const std::string name = path.substr(slash + 1);
     std::lock_guard lock(gModulesLock);
     std::string folder;
-    std::string library = ReadLibrary(slash ? std::vector{std::string(path, slash)} : FoldersFor(name), name, &folder);
-    if (folder.empty() && library.empty())
+    std::string library = ReadLibrary(slash == std::string::npos ? FoldersFor(name) : std::vector{path.substr(0, slash)}, name, &folder);
+    const std::string place = folder + "/" + name;
+    if ((folder.empty() && library.empty()) || std::count(m_underWay.begin(), m_underWay.end(), place))
         return nullptr;
     const size_t digest = std::hash<std::string>{}(library);
     for (Module* module : Modules())
@@ -400,11 +460,11 @@ static MODULE_ID Load(const char* path, std::string* reason)
     KeepOwnVariables(library);
     // First: without memory for it, the library would be there for good.
     std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1, {}});
-    Modules().reserve(Modules().size() + 1);
+    m_underWay.push_back(place);
     made->handle = LoadWithNeeded(library, name, &made->needed, reason);
+    m_underWay.pop_back();
     if (!made->handle) {
-        for (Module* const needed : made->needed)
-            VxFreeLibrary(needed, 0);
+        m_unneeded.insert(m_unneeded.end(), made->needed.begin(), made->needed.end());
         return nullptr;
     }
     Modules().push_back(made.get());
@@ -417,7 +477,7 @@ void SetModuleErrorReport(ModuleErrorReport report) { gReportError = report; }
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
 {
     std::string reason;
-    const MODULE_ID module = Load(path, &reason);
+    const MODULE_ID module = Loader().Load(path, &reason);
     if (!reason.empty()) {
         if (gReportError)
             gReportError(path, reason.c_str());

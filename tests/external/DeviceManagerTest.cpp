@@ -15,7 +15,7 @@ static struct {
     std::vector<std::string> calls;
     std::vector<DevParamBlock*> working;
     bool finishesLater = false;
-    int32_t prodsNeeded = 3;
+    int32_t prodsNeeded = 3, mostWorking = 1;
     MgErr openResult = kNoErr;
     int16_t closeResult = 0;
     bool throws = false, prodThrows = false;
@@ -41,6 +41,8 @@ extern "C" void TestPrime(DevParamBlock* block)
     Note("prime ", block->request);
     if (gDriver.throws)
         throw std::runtime_error("driver");
+    if (block->request != kDevAbort && !gDriver.working.empty())
+        gDriver.mostWorking = 2;
     if (block->request == kDevAbort) {
         for (DevParamBlock* working : gDriver.working)
             working->result = 99;
@@ -278,6 +280,24 @@ TEST_F(DeviceManager, ClosesUnderTheFeetOfItsCallers)
         two.Join();
         EXPECT_EQ(TakeCalls().back(), "close 1");
     }
+}
+
+// A driver may have room for one.
+TEST_F(DeviceManager, WorksOnOneRequestAtATime)
+{
+    Start();
+    DevRef device = Open("Serial", 1);
+    gDriver.finishesLater = true;
+    const auto use = [=] {
+        for (int32_t i = 0; i < 20; i++) {
+            DevParamBlock block;
+            EXPECT_EQ(DevWrtRd(device, &block, 0, 0, 0), 7);
+        }
+    };
+    EngineThread one(use), two(use);
+    one.Join();
+    two.Join();
+    EXPECT_EQ(gDriver.mostWorking, 1);
 }
 
 // The program waits for a device that says nothing.

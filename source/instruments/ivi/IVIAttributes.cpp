@@ -1,10 +1,8 @@
 #include "instruments/ivi/IVIAttributes.h"
 #include "instruments/ivi/IVIDriver.h"
-#include "text/numbers/NumericSupport.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/TypeAt.h"
 #include "types/core/descriptors/TDTypeCode.h"
-#include <cstring>
 
 static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlace& place, int32_t typeCode, void* value)
 {
@@ -15,15 +13,6 @@ static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlac
     case kIVISet: return isText ? driver.SetText(place, StdStringFromLStr(*text).c_str()) : driver.Set(place, typeCode, value);
     default: return driver.Reset(place);
     }
-}
-
-// A program that doesn't look at the error shall not go on with the value of the call before.
-static void ClearValue(int32_t typeCode, void* value)
-{
-    if (typeCode == kTCString)
-        (void)DSDisposeHandleAndClear(static_cast<LStrHandle*>(value));
-    else if (typeCode == kTCBoolean || IsBasicNumericCode(typeCode))
-        std::memset(value, 0, typeCode == kTCBoolean ? 1 : size_t(NumSize(typeCode)));
 }
 
 // Without memory for it the code has to do.
@@ -39,8 +28,6 @@ int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, co
     IVISesnRecord::Entry entry;
     IVIStatus status;
     status.code = CodeOf([&]() -> int32_t {
-        if (op == kIVIGet)
-            ClearValue(typeCode, value);
         if (const int32_t found = IVIGetEntry(refnum, IVISessionIndexOf(TypeAt(map, index)), names, &entry))
             return found;
         if (LHStrLen(channel) > kLongestChannel)

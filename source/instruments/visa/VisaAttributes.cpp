@@ -26,8 +26,6 @@ static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, int3
     alignas(8) uint8_t buffer[kVisaTextRoom] = {};
     std::memcpy(buffer, value, size);
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, session, attribute, static_cast<void*>(buffer));
-    if (HasVisaFailed(status))
-        std::memset(buffer, 0, size);
     std::memcpy(value, buffer, size);
     return status;
 }
@@ -55,13 +53,13 @@ int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle*
     (void)VGetSession(refnum, TypeAt(map, index), &session);
     char buffer[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viStatusDesc, session, error ? error->code : 0, buffer);
-    if (!text)
+    if (HasVisaFailed(status) || !text)
         return status;
-    const size_t length = HasVisaFailed(status) ? 0 : std::strlen(buffer);  // of a status that it doesn't know it says so, with a warning
+    const size_t length = std::strlen(buffer);  // it has one, and a warning, also for a status that it doesn't know
     if (length > 255)
         DBG_REPORT(kDWarn, "VisaStatusDesc, len(" << length << ") > 255");
     const MgErr err = SetLStrHandleText(text, buffer, int32_t(length));
-    return status ? status : err;
+    return err ? err : status;
 }
 
 // -- Locks

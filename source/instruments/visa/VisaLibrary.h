@@ -42,6 +42,14 @@ private:
     const OutsideCall m_scope;
 };
 
+// Keeps the library, as a call inside does, for one that comes from another thread.
+class VisaLibraryUser {
+public:
+    VisaLibraryUser();
+    ~VisaLibraryUser();
+    VisaLibraryUser(const VisaLibraryUser&) = delete;
+};
+
 // For several calls in one scope.
 template <class Result, class... Params, class... Args>
 int32_t CallVisaInScope(const VisaCallScope& scope, Result (*VisaCalls::*function)(Params...), Args... args)

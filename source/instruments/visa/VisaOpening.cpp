@@ -20,11 +20,13 @@ int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value
 {
     char text[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
-    const size_t length = HasVisaFailed(status) ? 0 : std::strlen(text);
+    if (HasVisaFailed(status))
+        return status;
+    const size_t length = std::strlen(text);
     if (length > 255)
         DBG_REPORT(kDWarn, "Attribute string length must be 255 or less");
     const MgErr err = SetLStrHandleText(value, text, int32_t(length));
-    return status ? status : err;
+    return err ? err : status;
 }
 
 static int32_t GetShortAttribute(uint32_t session, uint32_t attribute, uint16_t* value)
@@ -227,61 +229,80 @@ template <class Condition> static LostSessions DetachAllThat(Condition condition
     LostSessions all;
     const ThMutexHolder hold(gRefObjMutex);
     for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-        if (RefObject* const object = RefObjAt(i, true); object->visaRecord && object->visaRecord->session && condition(*object->visaRecord))
+        if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && condition(*object->visaRecord))
             all.push_back(VDetachSession(object));
     return all;
 }
-static void CloseAll(LostSessions* all)
-{
-    for (VisaLostSession& lost : *all)
-        (void)CloseInLibrary(&lost);
-}
 
 // An instrument that has been unplugged may keep the library for seconds, and the main loop serves everybody.
-static void EndElsewhere(std::vector<uint32_t> terminated, LostSessions closed)
+static void CallElsewhere(int32_t (*call)(VisaLostSession*), VisaLostSession session)
+{
+    struct Work {
+        const VisaLibraryUser user;
+        VisaLostSession session;
+    };
+    auto work = std::make_shared<Work>();
+    work->session = std::move(session);
+    const auto run = [call, work = std::move(work)]() mutable {
+        (void)call(&work->session);
+        work.reset();  // here, for the engine may end before it hears of this
+    };
+    SendOnErrand(run, [] {});
+}
+static void CloseElsewhere(LostSessions all)
+{
+    for (VisaLostSession& lost : all)
+        CallElsewhere(CloseInLibrary, std::move(lost));
+}
+
+static int32_t EndCalls(VisaLostSession* session)
 {
     constexpr uint32_t kAllCalls = 0;
-    if (terminated.empty() && closed.empty())
-        return;
-    const auto lost = std::make_shared<LostSessions>(std::move(closed));
-    SendOnErrand(
-        [=, sessions = std::move(terminated)] {
-            for (const uint32_t session : sessions)
-                (void)CallVisa(&VisaCalls::viTerminate, session, uint16_t(0), kAllCalls);
-            CloseAll(lost.get());
-        },
-        [] {});
+    const int32_t status = CallVisa(&VisaCalls::viTerminate, session->session, uint16_t(0), kAllCalls);
+    const ThMutexHolder hold(gRefObjMutex);
+    session->record->endsDone++;
+    return status;
 }
 
-// Whoever else uses it has no call under way there that would end, too.
-static bool HasOnlyStopped(const VisaSesnRecord& record)
+static bool IsStoppedClump(const VisaWaitingClump& clump) { return VIsBeingReset(clump.clump); }
+
+// They would be ended, too, and can't go on as calls that wait do.
+static bool HasTransfers(const VisaSesnRecord& record)
 {
-    return std::ranges::all_of(record.waiting, [](const VisaWaitingClump& each) { return VIsBeingReset(each.clump); }) && record.transfers.empty();
+    return std::ranges::any_of(record.transfers, [](const VisaTransferPtr& each) { return each->phase < VisaTransfer::kEnded; });
 }
 
-// True: there is one that hasn't been told yet.
+// Its calls were ended, and one of a stopped program is still there. Nobody else is.
+static bool IsHeldUp(const VisaSesnRecord& record)
+{
+    return std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold) && std::ranges::all_of(record.waiting, IsStoppedClump) && !HasTransfers(record);
+}
+
+// True: there is one.
 static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
     bool any = false;
     for (VisaWaitingClump& clump : record->waiting)
-        if (!clump.wasTold && !clump.endsSoon)
+        if (IsStoppedClump(clump))
             any = clump.wasTold = true;
     return any;
 }
 
+// Other programs use the session, too, with all that they have set there: so its calls are ended first.
 void VisaEndCallsForResets()
 {
-    LostSessions closed = DetachAllThat([](const VisaSesnRecord& record) {
-        return HasOnlyStopped(record) && std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold);
-    });
-    std::vector<uint32_t> terminated;
+    CloseElsewhere(DetachAllThat(IsHeldUp));
+    LostSessions waiting;
     {
         const ThMutexHolder hold(gRefObjMutex);
         for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-            if (VisaSesnRecord* const record = RefObjAt(i, true)->visaRecord; record && record->session && HasOnlyStopped(*record) && TellThoseBeingReset(record))
-                terminated.push_back(record->session);
+            if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && !HasTransfers(*object->visaRecord) && TellThoseBeingReset(object->visaRecord)) {
+                waiting.push_back({.record = object->visaRecord, .session = object->visaRecord->session});
+                object->visaRecord->endsBegun++;
+            }
     }
-    EndElsewhere(std::move(terminated), std::move(closed));
+    for (VisaLostSession& session : waiting)
+        CallElsewhere(EndCalls, std::move(session));
 }
 
 // -- The manager
@@ -303,7 +324,7 @@ MgErr VisaMgrInit()
 void VisaMgrEndWaits()
 {
     LetCallVisa(kVisaOnlyCloses);
-    EndElsewhere({}, DetachAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); }));
+    CloseElsewhere(DetachAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); }));
 }
 
 static void ForgetRecords()
@@ -315,8 +336,8 @@ static void ForgetRecords()
 
 void VisaMgrUninit()
 {
-    LostSessions all = DetachAllThat([](const VisaSesnRecord&) { return true; });
-    CloseAll(&all);
+    for (VisaLostSession& lost : DetachAllThat([](const VisaSesnRecord&) { return true; }))
+        (void)CloseInLibrary(&lost);
     IVIUninit();
     const bool hasGone = StopVisaLibrary();
     ForgetRecords();

@@ -19,12 +19,12 @@ int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, c
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus = kNoErr);
 void VCloseWithProgram(RefObject* refnum);  // with the running one, if the site wants that
 void VForgetCleanups(RefObject* refnum);  // the running program needn't end the refnum's session any more
-int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // empty when that fails
+int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // a failure leaves the value
 
 [[nodiscard]] MgErr VisaMgrInit();
 // The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.
 void VisaMgrEndWaits();
 void VisaMgrUninit();  // closes what is still open, and lets go of IVI drivers. Nobody runs programs any more
-// Who is being stopped can't end before the library returns: ends the calls of sessions in which only such clumps wait. Those that
-// still wait at the next call lose their session. Another thread calls the library.
+// Who is being stopped can't end before the library returns: ends the calls of sessions in which such clumps wait. If they still
+// wait at the next call, and nobody else does, they lose their session. Other threads call the library.
 void VisaEndCallsForResets();

@@ -37,7 +37,6 @@ constexpr size_t kMaxVisaEvents = 50;
 // A clump inside the library.
 struct VisaWaitingClump {
     const QElement* clump;
-    bool endsSoon = false; // by itself
     bool wasTold = false;  // its calls were ended, for it is being stopped
 };
 
@@ -55,6 +54,7 @@ struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     VisaTransfers transfers;         // that don't wait
     std::vector<VisaTransferEnd> earlyEnds;  // whose transfer is starting, and doesn't know its number yet
     std::vector<VisaWaitingClump> waiting;
+    uint32_t endsBegun = 0, endsDone = 0;    // of all calls that were inside, for a program that was stopped
     UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
 
 private:
@@ -122,19 +122,21 @@ void VForgetCleanup(void (*proc)(void*), void* argument);
 
 bool VIsBeingReset(const QElement* clump);
 
-// The calling clump waits inside the library: who ends its program finds the session by it, unless the wait ends soon by itself.
-constexpr uint32_t kVisaSoon = 2000;
+// The calling clump waits inside the library: who ends its program finds the session by it.
 class VisaWait {
 public:
-    explicit VisaWait(VisaSesnRecord* record, bool endsSoon = false);
+    explicit VisaWait(VisaSesnRecord* record);
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
     bool IsStopped() const { return m_clump && VIsBeingReset(m_clump); }
+    // The library can end a session's calls only all at once. True: that was for another program's stop, so this call goes on.
+    bool WasEndedForOthers();
 
 private:
     VisaSesnRecord* const m_record;
     const QElement* const m_clump;  // null: no clump calls
+    uint32_t m_endsSeen = 0;
 };
 
 // As CallVisa, with the session as first argument.

@@ -192,9 +192,8 @@ public:
     int32_t Run(RefObject* refnum, const TDR& type);
 
 private:
+    void MoveAndWait(uint32_t size);
     int32_t Wait();
-    int32_t WaitInLibrary(uint32_t timeout);
-    int32_t WaitForTransfer(uint32_t timeout);
     int32_t Start();
     int32_t Poll();
     int32_t Abort();
@@ -251,59 +250,28 @@ static MgErr MakeEmpty(LStrHandle* data)
     return kNoErr;
 }
 
-static uint32_t TimeoutOf(const VisaHold& hold)
+// Adds to *m_count what went over, also before an end that was meant for somebody else.
+void VisaIO::MoveAndWait(uint32_t size)
 {
-    uint32_t timeout = 0;
-    const int32_t status = CallVisa(&VisaCalls::viGetAttribute, hold.session, uint32_t(kVisaTimeoutAttribute), static_cast<void*>(&timeout));
-    return HasVisaFailed(status) ? 0 : timeout;
+    VisaWait wait(m_hold.record);
+    do {
+        uint8_t* const data = LHStrBuf(*m_data) + *m_count;
+        uint32_t count = 0;
+        m_state->status = m_isRead ? CallVisa(&VisaCalls::viRead, m_hold.session, data, size - *m_count, &count)
+                                   : CallVisa(&VisaCalls::viWrite, m_hold.session, data, size - *m_count, &count);
+        *m_count += count;
+    } while (m_state->status == kVisaAborted && *m_count < size && wait.WasEndedForOthers() && !VIsClosed(m_hold));
 }
 
-// The library can end a call that waits inside only with all others of the session, and other programs use that, too. So such a call
-// either ends soon by itself, or the clump waits here for a transfer of its own.
 int32_t VisaIO::Wait()
 {
-    const uint32_t timeout = TimeoutOf(m_hold);
-    if (timeout <= kVisaSoon || !gVisaLib.viReadAsync || !gVisaLib.viWriteAsync || !QueuesEnds())
-        return WaitInLibrary(timeout);
-    if (const int32_t result = Start())
-        return result;
-    return m_state->pending ? WaitForTransfer(timeout) : WaitInLibrary(timeout);  // it doesn't do that for each instrument
-}
-
-int32_t VisaIO::WaitForTransfer(uint32_t timeout)
-{
-    constexpr uint32_t kMoment = 20;
-    const uint32_t deadline = VisaDeadline(timeout < INT32_MAX ? timeout + kLastWait : timeout);  // the library has its own clock
-    const VisaWait wait(m_hold.record, true);
-    const VisaTransferPtr transfer = FindOwn();
-    m_state->deadline = 0;
-    if (!transfer) {  // somebody has closed the session
-        m_state->pending = 0;
-        m_state->status = kVisaAborted;
-        return HaveNothing(kNoErr);
-    }
-    int32_t status;
-    while ((status = AwaitEnd(m_hold, *transfer, kMoment)) == kVisaTimeout)
-        if (wait.IsStopped()) {
-            (void)Terminate(*transfer);
-            return GiveUp(transfer, kVisaAborted);
-        } else if (VisaDeadlineHasPassed(deadline)) {
-            return ForceEnd(transfer);
-        }
-    return status ? GiveUp(transfer, VIsClosed(m_hold) ? int32_t(kVisaAborted) : status) : Finish(transfer);
-}
-
-int32_t VisaIO::WaitInLibrary(uint32_t timeout)
-{
-    const VisaWait wait(m_hold.record, timeout <= kVisaSoon);
-    m_state->deadline = 0;
     if (!m_isRead) {
-        m_state->status = CallVisa(&VisaCalls::viWrite, m_hold.session, LHStrBuf(*m_data), uint32_t(LHStrLen(*m_data)), m_count);
+        MoveAndWait(uint32_t(LHStrLen(*m_data)));
         return kNoErr;
     }
     if (const MgErr err = MakeRoom(m_data, m_limit))
         return err;
-    m_state->status = CallVisa(&VisaCalls::viRead, m_hold.session, LHStrBuf(*m_data), m_limit, m_count);
+    MoveAndWait(m_limit);
     return CutRead(m_data, *m_count, m_limit);
 }
 

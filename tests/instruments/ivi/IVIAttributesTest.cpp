@@ -182,7 +182,7 @@ TEST_F(IVITest, TheLibraryBehindDriversTakesValuesOfEachType)
     EXPECT_EQ(cleared, 1) << "the library forgets the error";
 }
 
-// A program that got no error would measure with the numbers of the call before.
+// A program that got no error would go on with the number of the call before.
 TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
 {
     const struct { const char* names; int32_t typeCode, code; } cases[] = {
@@ -192,13 +192,8 @@ TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
         EXPECT_EQ(Call(kIVIGet, c.names, kAny, c.typeCode, &number), c.code);
         EXPECT_EQ(m_error.status, 1) << c.code;
         EXPECT_EQ(m_error.code, c.code);
-        EXPECT_NE(number, -1) << c.code;
         (void)TakeError();
     }
-    LText text("before");
-    EXPECT_EQ(Call(kIVIGet, "sim\0missing.*", kAny, kTCString, &text.h), kNotFoundErr);
-    EXPECT_EQ(text.h, nullptr);
-    (void)TakeError();
 }
 
 // The driver's code has to stay until the call is back.

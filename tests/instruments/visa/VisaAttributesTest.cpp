@@ -40,10 +40,10 @@ TEST_F(AttributesTest, AreSetAndRead)
     EXPECT_EQ(Get(kVisaResourceName, &name.h, kTCString), 0);
     EXPECT_EQ(name.Str(), "GPIB2::5::INSTR");
     EXPECT_LT(Get(1, &timeout, kTCUInt32), 0);
-    EXPECT_EQ(timeout, 0u) << "a program would go on with it";
+    EXPECT_EQ(timeout, 700u) << "an error leaves it";
 }
 
-TEST_F(AttributesTest, LeaveNothingOfTheTextBefore)
+TEST_F(AttributesTest, AnEmptyTextIsOneToo)
 {
     const OtherCalls calls;
     static int32_t answer;
@@ -52,7 +52,7 @@ TEST_F(AttributesTest, LeaveNothingOfTheTextBefore)
         LText text("before");
         answer = status;
         EXPECT_EQ(Get(kVisaResourceName, &text.h, kTCString), status);
-        EXPECT_EQ(text.Str(), "") << status;
+        EXPECT_EQ(text.Str(), status < 0 ? "before" : "") << status;
     }
 }
 
@@ -75,10 +75,6 @@ TEST_F(AttributesTest, StatusesHaveTexts)
     const ErrorIOClust unknown{.status = 1, .code = 5, .source = nullptr};
     EXPECT_EQ(VisaStatusDesc(m_refnum, &unknown, &text.h, &m_types, 0), kWarning);
     EXPECT_EQ(text.Str(), "Unknown 0x5");
-    const OtherCalls calls;
-    gVisaLib.viStatusDesc = nullptr;
-    EXPECT_EQ(VisaStatusDesc(m_refnum, &error, &text.h, &m_types, 0), kResourceNotFoundErr);
-    EXPECT_EQ(text.Str(), "");
 }
 
 TEST_F(AttributesTest, LocksKeepOthersOut)

@@ -143,15 +143,11 @@ TEST_F(VisaTest, LosesNoSessionWhenOpeningsMeetAClose)
     EXPECT_EQ(m_standIn.OpenObjects(), 0);
 }
 
-// Others use the session, too, and the library may take its time.
+// Others use the session, too.
 TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
 {
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
     VisaSesnRecord* const record = refnum->visaRecord;
-    const OtherCalls calls;
-    static std::atomic<int32_t> terminated;
-    terminated = 0;
-    gVisaLib.viTerminate = [](uint32_t, uint16_t, uint32_t) { return ++terminated, 0; };
     QElement stopped{}, other{};
     stopped.isBeingStopped = 1;
     const auto setWaiting = [=](std::vector<VisaWaitingClump> waiting) {
@@ -159,19 +155,30 @@ TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
         record->waiting = std::move(waiting);
     };
     setWaiting({{&stopped}, {&other}});
-    for (int32_t i = 0; i < 3; i++)
+    EngineThread reading([&] {
+        VisaIOState state{};
+        LText answer;
+        uint32_t count = 0;
+        EXPECT_EQ(CallVisa(&VisaCalls::viSetAttribute, record->session, uint32_t(kVisaTimeoutAttribute), kVisaNoTimeout), 0);
+        EXPECT_EQ(VisaRead(refnum, &answer.h, 100, &count, &state, &m_types, 0), kNoErr);
+        EXPECT_EQ(state.status, kVisaAborted) << "its session was closed";
+    });
+    const auto awaitRead = [this] {
+        while (m_standIn.TakeLog().find("viRead(") == std::string::npos)
+            ThSleep(1);
+        while (!m_standIn.Reads())
+            ThSleep(1);
+    };
+    awaitRead();
+    for (int32_t i = 0; i < 2; i++) {
         VisaEndCallsForResets();
-    EXPECT_TRUE(IsOpen(refnum));
-    setWaiting({{&stopped}});
-    VisaEndCallsForResets();
-    while (!terminated)
-        ThSleep(1);
-    EXPECT_EQ(terminated, 1) << "none while another program waited there";
-    EXPECT_TRUE(IsOpen(refnum));
+        awaitRead();  // again
+        EXPECT_TRUE(IsOpen(refnum));
+    }
+    setWaiting({{.clump = &stopped, .wasTold = true}});
     VisaEndCallsForResets();
     EXPECT_FALSE(IsOpen(refnum)) << "it didn't help";
-    while (m_standIn.OpenObjects())
-        ThSleep(1);
+    reading.Join();
     setWaiting({});
 }
 
