@@ -428,7 +428,8 @@ void* Loader::LoadWithNeeded(std::string& library, const std::string& name, std:
             return handle;
         }
         if (*reason == before) {  // it has come, and doesn't know that it has this name
-            if (!ForgetNeeded(library, LibraryMissedIn(before)))
+            const std::string missed = LibraryMissedIn(before);
+            if (missed.empty() || !ForgetNeeded(library, missed))
                 return nullptr;
             continue;
         }

@@ -243,11 +243,12 @@ static void CallElsewhere(int32_t (*call)(VisaLostSession*), VisaLostSession ses
     };
     auto work = std::make_shared<Work>();
     work->session = std::move(session);
-    const auto run = [call, work = std::move(work)]() mutable {
-        (void)call(&work->session);
-        work.reset();  // here, for the engine may end before it hears of this
-    };
-    SendOnErrand(run, [] {});
+    SendOnErrand(
+        [call, work = std::move(work)]() mutable {
+            (void)call(&work->session);
+            work.reset();  // here, for the engine may end before it hears of this
+        },
+        [] {});
 }
 static void CloseElsewhere(LostSessions all)
 {
@@ -266,16 +267,19 @@ static int32_t EndCalls(VisaLostSession* session)
 
 static bool IsStoppedClump(const VisaWaitingClump& clump) { return VIsBeingReset(clump.clump); }
 
-// They would be ended, too, and can't go on as calls that wait do.
-static bool HasTransfers(const VisaSesnRecord& record)
+// Transfers would be ended, too, and can't go on as calls that wait do. So they get some time, but not for ever: they may be those of the
+// stopped program itself.
+static bool SparesTransfers(const VisaSesnRecord& record)
 {
-    return std::ranges::any_of(record.transfers, [](const VisaTransferPtr& each) { return each->phase < VisaTransfer::kEnded; });
+    constexpr int32_t kPatience = 3;
+    return std::ranges::any_of(record.transfers, [](const VisaTransferPtr& each) { return each->phase < VisaTransfer::kEnded; })
+        && std::ranges::all_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.timesFoundStopped <= kPatience; });
 }
 
 // Its calls were ended, and one of a stopped program is still there. Nobody else is.
 static bool IsHeldUp(const VisaSesnRecord& record)
 {
-    return std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold) && std::ranges::all_of(record.waiting, IsStoppedClump) && !HasTransfers(record);
+    return std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold) && std::ranges::all_of(record.waiting, IsStoppedClump) && !SparesTransfers(record);
 }
 
 // True: there is one.
@@ -283,9 +287,15 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
     bool any = false;
     for (VisaWaitingClump& clump : record->waiting)
-        if (IsStoppedClump(clump))
-            any = clump.wasTold = true;
-    return any;
+        if (IsStoppedClump(clump)) {
+            clump.timesFoundStopped++;
+            any = true;
+        }
+    if (!any || SparesTransfers(*record))
+        return false;
+    for (VisaWaitingClump& clump : record->waiting)
+        clump.wasTold = IsStoppedClump(clump);
+    return true;
 }
 
 // Other programs use the session, too, with all that they have set there: so its calls are ended first.
@@ -296,7 +306,7 @@ void VisaEndCallsForResets()
     {
         const ThMutexHolder hold(gRefObjMutex);
         for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-            if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && !HasTransfers(*object->visaRecord) && TellThoseBeingReset(object->visaRecord)) {
+            if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && TellThoseBeingReset(object->visaRecord)) {
                 waiting.push_back({.record = object->visaRecord, .session = object->visaRecord->session});
                 object->visaRecord->endsBegun++;
             }

@@ -38,6 +38,7 @@ constexpr size_t kMaxVisaEvents = 50;
 struct VisaWaitingClump {
     const QElement* clump;
     bool wasTold = false;  // its calls were ended, for it is being stopped
+    int32_t timesFoundStopped = 0;
 };
 
 struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
