@@ -5,37 +5,48 @@
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
+#include "core/times/Clock.h"
 #include "external/DeviceDriver.h"
 #include "external/OutsideCode.h"
 #include "text/strings/PString.h"
 #include <algorithm>
+#include <atomic>
 #include <utility>
 #include <vector>
+
+enum class DeviceStage : uint8_t { kOpening, kOpen, kClosing };  // only an open one has callers
 
 struct DevRef_t {
     uint8_t name[256];
     int16_t unit;
-    bool isClosing;          // nobody may come in any more
+    DeviceStage stage;
     int32_t callers;         // that are inside
-    EXT_CODE_HEADER* driver;
+    EXT_CODE_HEADER* driver; // null: it is being loaded
     DriverFunctions functions;
     DevParamBlock* pending;  // requests that the driver has not finished
     ThEvent left;            // a caller has left
-    ThMutex mutex;           // held while a request runs in the driver
+    ThMutex mutex;           // held while a function of the driver runs, but for opening and closing
+    int32_t waits;           // of a task for its requests, more than one when the driver itself calls. Under the mutex
+    int32_t waiter;          // that task
+    std::atomic<int32_t> aborts;  // who wants to get in between two prods
 };
 
-// Guards the list, and of each device the pending requests and the callers. It is made once, and never destroyed:
-// somebody may be waiting for it when the service ends.
+// Guards the list, and of each device the stage, the driver, the pending requests and the callers. It is made once, and never
+// destroyed: somebody may be waiting for it when the service ends.
 static ThMutex gOpenDriversMutex;
 static std::vector<DevRef> gOpenDrivers;
 static bool gIsRunning;
 static int32_t gUseAsyncDeviceCalls;
 
+static constinit DeviceStopCheck gStopCheck = nullptr;
+void SetDeviceStopCheck(DeviceStopCheck check) { gStopCheck = check; }
+static bool IsCallerStopped() { return gStopCheck && gStopCheck(); }
+
 // -- Who is inside
 
 static bool IsOpen(DevRef device)
 {
-    return std::ranges::count(gOpenDrivers, device) && !(*device)->isClosing;
+    return std::ranges::count(gOpenDrivers, device) && (*device)->stage == DeviceStage::kOpen;
 }
 
 // Keeps the device for the time of a call. False: it is not open.
@@ -67,25 +78,28 @@ private:
 
 // -- Requests
 
-// Takes the first request out that fits. Null: none does.
-template <class Fits> static DevParamBlock* TakePending(DevRef_t& device, Fits fits)
+// Takes the first request out that fits. False: none does. Its caller may have gone at once, and the block with him.
+template <class Fits> static bool TakePending(DevRef_t& device, uint32_t* completion, Fits fits)
 {
     ThMutexHolder lock(gOpenDriversMutex);
     DevParamBlock** link = &device.pending;
     while (*link && !fits(*link))
         link = &(*link)->next;
     DevParamBlock* block = *link;
-    if (block)
+    if (block) {
         *link = std::exchange(block->next, nullptr);
-    return block;
+        *completion = block->completion;
+    }
+    return block != nullptr;
 }
 
 static void CompleteFinished(DevRef_t& device)
 {
     auto isFinished = [](const DevParamBlock* block) { return block->result != kDevBusy; };
-    while (DevParamBlock* block = TakePending(device, isFinished))
-        if (block->completion)
-            Occur(block->completion);
+    uint32_t completion = 0;
+    while (TakePending(device, &completion, isFinished))
+        if (completion)
+            Occur(completion);
 }
 
 // False: the driver threw.
@@ -99,9 +113,11 @@ static bool Prod(DevRef_t& device)
     return isSound;
 }
 
+static void Abort(DevRef_t& device, const DevParamBlock* block);
 static void AbortAll(DevRef_t& device);
 
-static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, bool async = false, uint32_t completion = 0)
+// Its result, which is kDevBusy as long as the driver works.
+static int16_t Begin(DevRef_t& device, DevParamBlock* block, DevRequest request, uint32_t completion)
 {
     ThMutexHolder lock(device.mutex);
     block->reserved = 0;
@@ -112,18 +128,82 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
     block->result = 0;
     if (CallOutside([&] { return CallLoaded(device.functions.prime, block), kNoErr; }))
         block->result = kExternalExceptionErr;
-    int16_t result = block->result;
+    const int16_t result = block->result;
     if (result == kDevBusy) {
         ThMutexHolder listLock(gOpenDriversMutex);
         block->next = std::exchange(device.pending, block);
     }
-    if (!async || !gUseAsyncDeviceCalls)
-        for (; (result = block->result) == kDevBusy; ThSleep(0))
-            if (!Prod(device) && block->result == kDevBusy) {
-                if (request != kDevAbort)
-                    AbortAll(device);
-                block->result = kExternalExceptionErr;
-            }
+    return result;
+}
+
+static bool IsBusy(const DevParamBlock* block) { return __atomic_load_n(&block->result, __ATOMIC_RELAXED) == kDevBusy; }
+
+static bool IsClosing(const DevRef_t& device)
+{
+    ThMutexHolder lock(gOpenDriversMutex);
+    return device.stage == DeviceStage::kClosing;
+}
+
+// The device is free between two prods, for those who abort the request.
+static void WorkOn(DevRef_t& device, DevParamBlock* block)
+{
+    for (; IsBusy(block); ThSleep(device.aborts ? 1 : 0)) {
+        if (IsCallerStopped())
+            Abort(device, block);
+        else if (!Prod(device) && IsBusy(block)) {
+            AbortAll(device);
+            block->result = kExternalExceptionErr;
+        }
+    }
+}
+
+// A driver may take its time for this, too, but not when somebody is to end who waits for it.
+static int16_t CallToAbort(DevRef_t& device, DevParamBlock* block)
+{
+    constexpr uint32_t kPatience = 1000;
+    const uint32_t begin = MilliSecs();
+    const auto hasToEnd = [&] { return MilliSecs() - begin > kPatience && (IsCallerStopped() || IsClosing(device)); };
+    Begin(device, block, kDevAbort, 0);
+    for (; IsBusy(block); ThSleep(0))
+        if ((!Prod(device) && IsBusy(block)) || hasToEnd())
+            block->result = kExternalExceptionErr;
+    CompleteFinished(device);
+    return block->result;
+}
+
+// False: somebody else waits for a request of his, and the driver may know only one.
+static bool TryToBegin(DevRef_t& device, DevParamBlock* block, DevRequest request, uint32_t completion, bool waits, int16_t* result)
+{
+    ThMutexHolder lock(device.mutex);
+    if (device.waits && device.waiter != taskIdSelf())
+        return false;
+    *result = Begin(device, block, request, completion);
+    if (waits && *result == kDevBusy) {
+        device.waiter = taskIdSelf();
+        device.waits++;
+    }
+    return true;
+}
+
+static void EndWait(DevRef_t& device)
+{
+    ThMutexHolder lock(device.mutex);
+    device.waits--;
+}
+
+static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, bool async, uint32_t completion)
+{
+    CallThWaitHook();
+    const bool waits = !async || !gUseAsyncDeviceCalls;
+    int16_t result = 0;
+    for (; !TryToBegin(device, block, request, completion, waits, &result); ThSleep(1))
+        if (const bool isClosing = IsClosing(device); isClosing || IsCallerStopped())
+            return block->result = isClosing ? kDeviceNotOpenErr : kStoppedErr;
+    if (waits && result == kDevBusy) {
+        WorkOn(device, block);
+        EndWait(device);
+        result = block->result;
+    }
     CompleteFinished(device);
     return result;
 }
@@ -170,13 +250,20 @@ static void GiveUpDriver(DevRef_t& device)
     FailPending(device);
 }
 
-// Afterwards the driver has no block any more that its caller may need for something else.
+// Afterwards the driver has no block any more that its caller may need for something else. Who waits for it is told.
 static void Abort(DevRef_t& device, const DevParamBlock* block)
 {
+    device.aborts++;
     DevParamBlock request{};
-    if (Call(device, &request, kDevAbort) == kExternalExceptionErr)
+    if (CallToAbort(device, &request) == kExternalExceptionErr)
         GiveUpDriver(device);
-    TakePending(device, [block](const DevParamBlock* pending) { return pending == block; });
+    device.aborts--;
+    uint32_t completion = 0;
+    (void)TakePending(device, &completion, [block](DevParamBlock* pending) {
+        if (pending == block && pending->result == kDevBusy)
+            pending->result = kStoppedErr;
+        return pending == block;
+    });
 }
 
 // When the driver has thrown, nobody else would end what it has begun.
@@ -215,11 +302,11 @@ static DevRef FindDevice(ConstPStr name, const int16_t* unit)  // null: any unit
     return device == gOpenDrivers.end() ? nullptr : *device;
 }
 
-// Also for a device that was never completed.
+// Of a device that isn't in the list. The driver goes with its last one. The caller holds gOpenDriversMutex.
 static void DisposeDevice(DevRef device)
 {
-    EXT_CODE_HEADER* driver = (*device)->driver;
-    if (driver && !driver->driver.openDevices)
+    EXT_CODE_HEADER* const driver = (*device)->driver;
+    if (driver && std::ranges::none_of(gOpenDrivers, [=](DevRef other) { return (*other)->driver == driver; }))
         ReleaseExternalCode(driver);
     ThEventDestroy((*device)->left);
     ThMutexDestroy((*device)->mutex);
@@ -229,42 +316,80 @@ struct DeviceDeletor {
     void operator()(DevRef device) const { DisposeDevice(device); }
 };
 
-static MgErr NewDevice(ConstPStr name, int16_t unit, DevRef* opened)
+static DevRef AddDevice(ConstPStr name, int16_t unit, EXT_CODE_HEADER* driver)
 {
     gOpenDrivers.reserve(gOpenDrivers.size() + 1);
     AutoDeletor<DevRef, DeviceDeletor> device(NewHandleOf<DevRef_t>());
     if (!device)
-        return kMemErr;
+        return nullptr;
     DevRef_t& record = **device.Get();
     if (ThEventCreate(&record.left, 0, 0) || ThMutexCreate(&record.mutex, "device"))
-        return kMemErr;
+        return nullptr;
     PStrCpy(record.name, name);
     record.unit = unit;
-    DevRef other = FindDevice(name, nullptr);
-    record.driver = other ? (*other)->driver : LoadDRVR(name);
-    if (!record.driver)
-        return kDriverErr;
-    record.functions = *record.driver->driver.functions;
-    if (CallOutside([&] { return CallLoaded(record.functions.open, device, unit); }))
-        return kDriverErr;
-    record.driver->driver.openDevices++;
+    record.driver = driver;
     gOpenDrivers.push_back(device);
-    *opened = device.Detach();
+    return device.Detach();
+}
+
+// Drivers may take their time, and other devices are used meanwhile.
+static MgErr OpenInDriver(DevRef device)
+{
+    CallThWaitHook();
+    DevRef_t& record = **device;
+    EXT_CODE_HEADER* const driver = record.driver ? record.driver : LoadDRVR(record.name);
+    if (!driver)
+        return kDriverErr;
+    record.functions = *driver->driver.functions;
+    {
+        ThMutexHolder lock(gOpenDriversMutex);
+        record.driver = driver;
+    }
+    return CallOutside([&] { return CallLoaded(record.functions.open, device, record.unit); }) ? kDriverErr : kNoErr;
+}
+
+static MgErr FinishOpening(DevRef device, MgErr err)
+{
+    ThMutexHolder lock(gOpenDriversMutex);
+    if (err) {
+        std::erase(gOpenDrivers, device);
+        DisposeDevice(device);
+        return err;
+    }
+    (*device)->driver->driver.openDevices++;
+    (*device)->stage = DeviceStage::kOpen;
     return kNoErr;
 }
 
-static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
+// *opened is open, or new: then the caller has to open it. kDevicePending: somebody else is opening it, or loads its driver.
+constexpr MgErr kDevicePending = -1;
+static MgErr FindOrAdd(ConstPStr name, int16_t unit, DevRef* opened, bool* isNew)
 {
     ThMutexHolder lock(gOpenDriversMutex);
     if (!gIsRunning)
         return kMemErr;
-    DevRef device = FindDevice(name, &unit);
-    if (!device)
-        return NewDevice(name, unit, opened);
-    if ((*device)->isClosing)
+    const DevRef device = FindDevice(name, &unit), other = FindDevice(name, nullptr);
+    if (device ? (*device)->stage == DeviceStage::kOpening : other && !(*other)->driver)
+        return kDevicePending;
+    if (device && (*device)->stage == DeviceStage::kClosing)
         return kDriverErr;
-    *opened = device;
-    return kNoErr;
+    *isNew = !device;
+    *opened = device ? device : AddDevice(name, unit, other ? (*other)->driver : nullptr);
+    return *opened ? kNoErr : kMemErr;
+}
+
+static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
+{
+    DevRef device = nullptr;
+    bool isNew = false;
+    MgErr err;
+    while ((err = FindOrAdd(name, unit, &device, &isNew)) == kDevicePending && !IsCallerStopped())
+        ThSleep(1);
+    if (!err && isNew)
+        err = FinishOpening(device, CodeOf([=] { return OpenInDriver(device); }));
+    if (!err)
+        *opened = device;
+    return err == kDevicePending ? int32_t(kDriverErr) : err;
 }
 
 DevRef DevOpen(ConstPStr name, int32_t unit, MgErr* err)
@@ -297,14 +422,17 @@ static void SendCallersAway(DevRef_t& device)
             Abort(device, block);
         if (IsDeserted(device))
             return;
-        ThEventWait(device.left);
+        ThEventWaitWithTimeout(device.left, 10);  // one that is in the driver now may leave a request behind
     }
 }
 
 static bool BeginClosing(DevRef device)
 {
     ThMutexHolder lock(gOpenDriversMutex);
-    return IsOpen(device) && ((*device)->isClosing = true);
+    if (!IsOpen(device))
+        return false;
+    (*device)->stage = DeviceStage::kClosing;
+    return true;
 }
 
 MgErr DevClose(DevRef device)

@@ -1,6 +1,6 @@
 // Devices that compiled code talks to through drivers. A driver is a code resource in a file of the device's name, in
 // "/c/fq-rt/system" or in the folder that the setting "QUORMEXRTDir" names; its devices, told apart by their unit
-// numbers, share it. Any thread may call; the calls of one device run one after the other.
+// numbers, share it. Any thread may call; the calls of one device run one after the other, and an abort gets in between.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
@@ -37,8 +37,9 @@ DevRef DevOpen(ConstPStr name, int32_t unit, MgErr* err);
 // device is closed all the same.
 MgErr DevClose(DevRef device);
 
-// The request's own result. kExternalExceptionErr: the driver threw. If it did so later than at the start of the request, it has been asked to
-// abort all that it had; one that throws then, too, does nothing more until the device is closed and opened again (kDriverErr).
+// The request's own result. kStoppedErr: it was aborted, and the driver has given it none. kExternalExceptionErr: the driver threw. If it
+// did so later than at the start of the request, it has been asked to abort all that it had; one that throws then, too, or takes over a
+// second for a program that is being stopped, does nothing more until the device is closed and opened again (kDriverErr).
 // kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting "useAsyncDeviceCalls" on, it may be kDevBusy: the completion
 // occurrence is set when the request has finished.
 int32_t DevWrtRd(DevRef device, DevParamBlock* block, int32_t write, int32_t async, uint32_t completion);
@@ -51,5 +52,9 @@ void ProdDriver(DevRef device);
 MgErr SetSignalHandler(...);  // kNotSupportedErr
 
 }  // extern "C"
+
+// Whether the program that calls is being stopped: its request is aborted then. Null: there are no programs.
+using DeviceStopCheck = bool (*)();
+void SetDeviceStopCheck(DeviceStopCheck check);
 
 IServiceObject* DeviceManagerService();

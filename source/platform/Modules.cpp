@@ -24,6 +24,7 @@ struct Module {
     void* handle;
     size_t digest;  // of its file
     int loads;
+    std::vector<Module*> needed;  // it keeps them
 };
 
 // Routines that a target may lack and that are therefore looked up by name.
@@ -45,7 +46,7 @@ static constinit RecursiveWordLock gModulesLock;
 
 static std::vector<Module*>& Modules()  // in the order of their loading, the engine first
 {
-    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1}};
+    static std::vector<Module*> modules{new Module{program_invocation_short_name, "", dlopen(nullptr, RTLD_NOW), 0, 1, {}}};
     return modules;
 }
 
@@ -146,6 +147,18 @@ static std::vector<std::string>& FoldersWithModules()
     return folders;
 }
 
+// A name without a folder stands for the module that is loaded, wherever that came from. Else there would be two of what a library
+// keeps for all who use it.
+static std::vector<std::string> FoldersFor(const std::string& name)
+{
+    std::vector<std::string> folders;
+    for (size_t i = Modules().size(); --i > 0;)
+        if (Modules()[i]->name == name)
+            folders.push_back(Modules()[i]->folder);
+    folders.insert(folders.end(), FoldersWithModules().begin(), FoldersWithModules().end());
+    return folders;
+}
+
 void AddLibraryFolder(const char* folder)
 {
     std::lock_guard lock(gModulesLock);
@@ -183,6 +196,20 @@ static std::string ReadLibrary(const std::vector<std::string>& folders, const st
     return "";
 }
 
+static std::vector<std::string> LibrariesIn(const std::string& path)  // by name
+{
+    std::vector<std::string> names;
+    target::Folder* const folder = target::opendir(path.c_str());
+    if (!folder)
+        return names;
+    for (const char* name; target::readdir(folder, &name) == 0 && name;)
+        if (std::string_view(name).ends_with(kExtension))
+            names.push_back(name);
+    target::closedir(folder);
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
 template <class T> static T* At(std::string& library, size_t offset)
 {
     const bool isInside = offset <= library.size() && library.size() - offset >= sizeof(T) && offset % alignof(T) == 0;
@@ -211,24 +238,82 @@ static void PreferOwnNames(std::string& library)
     }
 }
 
+static const char* TextAt(const std::string& library, size_t offset) { return offset < library.size() ? library.c_str() + offset : ""; }
+
+// With where the texts of that section begin; beyond the library's end: it has none.
+template <class Action> static void ForEachSection(std::string& library, uint32_t type, Action action)
+{
+    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
+    const auto sectionAt = [&](size_t i) { return At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr))); };
+    for (size_t i = 0; header && i < header->e_shnum; i++)
+        if (const ElfW(Shdr)* const section = sectionAt(i); section && section->sh_type == type) {
+            const ElfW(Shdr)* const texts = sectionAt(section->sh_link);
+            action(*section, texts ? texts->sh_offset : library.size());
+        }
+}
+
+// The names that a library exports or looks for elsewhere.
+template <class Action> static void ForEachSymbol(std::string& library, Action action)
+{
+    ForEachSection(library, SHT_DYNSYM, [&](const ElfW(Shdr)& section, size_t texts) {
+        for (size_t left = section.sh_size / sizeof(ElfW(Sym)), place = section.sh_offset; left; left--, place += sizeof(ElfW(Sym))) {
+            ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, place);
+            if (!symbol)
+                break;  // the file is cut off, or none
+            action(*symbol, TextAt(library, texts + symbol->st_name));
+        }
+    });
+}
+
 // Inline variables and the like are "unique" to the host's loader: all libraries get those of the first one, also those of its own
 // former version. Here each has what it was built with.
 static void KeepOwnVariables(std::string& library)
 {
     constexpr uint8_t kGlobal = STB_GLOBAL << 4, kKind = 0xF;
-    const ElfW(Ehdr)* const header = At<ElfW(Ehdr)>(library, 0);
-    for (size_t i = 0; header && i < header->e_shnum; i++) {
-        const ElfW(Shdr)* const section = At<ElfW(Shdr)>(library, header->e_shoff + i * sizeof(ElfW(Shdr)));
-        if (!section || section->sh_type != SHT_DYNSYM)
-            continue;
-        for (size_t left = section->sh_size / sizeof(ElfW(Sym)), place = section->sh_offset; left; left--, place += sizeof(ElfW(Sym))) {
-            ElfW(Sym)* const symbol = At<ElfW(Sym)>(library, place);
-            if (!symbol)
-                break;  // the file is cut off, or none
-            if (symbol->st_info >> 4 == STB_GNU_UNIQUE)
-                symbol->st_info = kGlobal | (symbol->st_info & kKind);
+    ForEachSymbol(library, [](ElfW(Sym)& symbol, const char*) {
+        if (symbol.st_info >> 4 == STB_GNU_UNIQUE)
+            symbol.st_info = kGlobal | (symbol.st_info & kKind);
+    });
+}
+
+static bool Exports(std::string& library, const std::string& wanted)
+{
+    bool does = false;
+    ForEachSymbol(library, [&](const ElfW(Sym)& symbol, const char* name) { does = does || (symbol.st_shndx != SHN_UNDEF && wanted == name); });
+    return does;
+}
+
+// The host's loader ends the process when such a library isn't there.
+static bool NeedsVersionsOf(std::string& library, size_t name)
+{
+    bool does = false;
+    ForEachSection(library, SHT_GNU_verneed, [&](const ElfW(Shdr)& section, size_t) {
+        size_t place = section.sh_offset;
+        for (size_t left = section.sh_info; left; left--) {
+            const ElfW(Verneed)* const need = At<ElfW(Verneed)>(library, place);
+            if (!need)
+                break;
+            does = does || need->vn_file == name;
+            place += need->vn_next;
         }
-    }
+    });
+    return does;
+}
+
+// From now on the host's loader doesn't look for the library of that name. False: it wasn't needed.
+static bool ForgetNeeded(std::string& library, const std::string& name)
+{
+    constexpr int32_t kUnknownTag = DT_LOOS;
+    bool wasNeeded = false;
+    ForEachSection(library, SHT_DYNAMIC, [&](const ElfW(Shdr)& section, size_t texts) {
+        size_t place = section.sh_offset;
+        for (ElfW(Dyn)* entry; (entry = At<ElfW(Dyn)>(library, place)) && entry->d_tag != DT_NULL; place += sizeof(ElfW(Dyn)))
+            if (entry->d_tag == DT_NEEDED && TextAt(library, texts + entry->d_un.d_val) == name && !NeedsVersionsOf(library, entry->d_un.d_val)) {
+                entry->d_tag = kUnknownTag;
+                wasNeeded = true;
+            }
+    });
+    return wasNeeded;
 }
 
 // A name for an open file that no other one gets. The loader keeps some libraries for good, and takes whatever comes under the
@@ -261,14 +346,110 @@ static void* LoadCopy(const std::string& library, const std::string& name, std::
     return handle;
 }
 
-static MODULE_ID Load(const char* path, std::string* reason)
+namespace {
+
+// One library, with those that it calls. Libraries are often built without a word about these: on a controller they are loaded already.
+// Here they may come later.
+class Loader {
+public:
+    ~Loader()
+    {
+        for (Module* const module : m_unneeded)
+            VxFreeLibrary(module, 0);
+    }
+    MODULE_ID Load(const std::string& path, std::string* reason);
+
+private:
+    void* LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason);
+    MODULE_ID LoadMissing(const std::string& reason);
+    MODULE_ID LoadWhoExports(const std::string& symbol);
+
+    std::vector<std::string> m_underWay;  // their paths: two may miss each other
+    std::vector<Module*> m_unneeded;      // who needed them can't be loaded. They go without the lock
+};
+
+}  // namespace
+
+static std::vector<std::string> FoldersOfNeeded()
 {
-    const char* slash = strrchr(path, '/');
-    const std::string name = slash ? slash + 1 : path;
+    std::vector<std::string> folders = FoldersWithModules();
+    folders.push_back(kStartupFolder);  // whose libraries come one after the other
+    return folders;
+}
+
+// Null: no file has what the loader misses.
+MODULE_ID Loader::LoadWhoExports(const std::string& symbol)
+{
+    for (const std::string& folder : FoldersOfNeeded())
+        for (const std::string& name : LibrariesIn(folder)) {
+            std::string found, unused;
+            std::string library = ReadLibrary({folder}, name, &found);
+            if (Exports(library, symbol))
+                if (const MODULE_ID module = Load(folder + "/" + name, &unused))
+                    return module;
+        }
+    return nullptr;
+}
+
+// What follows on that text in the loader's reason; "": it has another one.
+static std::string After(const std::string& reason, std::string_view text)
+{
+    const size_t place = reason.find(text);
+    if (place == std::string::npos)
+        return "";
+    const size_t first = place + text.size();
+    return reason.substr(first, reason.find_first_of(":, \t", first) - first);
+}
+
+static std::string LibraryMissedIn(const std::string& reason)
+{
+    return reason.find(": cannot open shared object file") == std::string::npos ? "" : After(reason, "");
+}
+
+// Null: there is none, or the reason is another one.
+MODULE_ID Loader::LoadMissing(const std::string& reason)
+{
+    const std::string library = LibraryMissedIn(reason), symbol = After(reason, "undefined symbol: ");
+    std::string unused;
+    if (library.empty())
+        return symbol.empty() ? nullptr : LoadWhoExports(symbol);
+    const MODULE_ID module = Load(library, &unused);
+    return module ? module : Load(std::string(kStartupFolder) + "/" + library, &unused);
+}
+
+void* Loader::LoadWithNeeded(std::string& library, const std::string& name, std::vector<Module*>* needed, std::string* reason)
+{
+    std::string before;
+    for (;;) {
+        Modules().reserve(Modules().size() + 1);
+        needed->reserve(needed->size() + 1);
+        if (void* const handle = LoadCopy(library, name, reason)) {
+            reason->clear();
+            return handle;
+        }
+        if (*reason == before) {  // it has come, and doesn't know that it has this name
+            const std::string missed = LibraryMissedIn(before);
+            if (missed.empty() || !ForgetNeeded(library, missed))
+                return nullptr;
+            continue;
+        }
+        before = *reason;
+        const MODULE_ID module = LoadMissing(before);
+        if (!module)
+            return nullptr;
+        needed->push_back(module);
+    }
+}
+
+MODULE_ID Loader::Load(const std::string& path, std::string* reason)
+{
+    const size_t slash = path.rfind('/');
+    const std::string name = path.substr(slash + 1);
     std::lock_guard lock(gModulesLock);
     std::string folder;
-    std::string library = ReadLibrary(slash ? std::vector{std::string(path, slash)} : FoldersWithModules(), name, &folder);
-    if (folder.empty() && library.empty())
+    std::string library = ReadLibrary(slash == std::string::npos ? FoldersFor(name) : std::vector{path.substr(0, slash)}, name, &folder);
+    const std::string place = folder + "/" + name;
+    if ((folder.empty() && library.empty()) || std::count(m_underWay.begin(), m_underWay.end(), place))
         return nullptr;
     const size_t digest = std::hash<std::string>{}(library);
     for (Module* module : Modules())
@@ -279,11 +460,14 @@ static MODULE_ID Load(const char* path, std::string* reason)
     PreferOwnNames(library);
     KeepOwnVariables(library);
     // First: without memory for it, the library would be there for good.
-    std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1});
-    Modules().reserve(Modules().size() + 1);
-    made->handle = LoadCopy(library, name, reason);
-    if (!made->handle)
+    std::unique_ptr<Module> made(new Module{name, folder, nullptr, digest, 1, {}});
+    m_underWay.push_back(place);
+    made->handle = LoadWithNeeded(library, name, &made->needed, reason);
+    m_underWay.pop_back();
+    if (!made->handle) {
+        m_unneeded.insert(m_unneeded.end(), made->needed.begin(), made->needed.end());
         return nullptr;
+    }
     Modules().push_back(made.get());
     return made.release();
 }
@@ -294,7 +478,7 @@ void SetModuleErrorReport(ModuleErrorReport report) { gReportError = report; }
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t)
 {
     std::string reason;
-    const MODULE_ID module = Load(path, &reason);
+    const MODULE_ID module = Loader().Load(path, &reason);
     if (!reason.empty()) {
         if (gReportError)
             gReportError(path, reason.c_str());
@@ -322,21 +506,14 @@ int32_t VxFreeLibrary(MODULE_ID module, int32_t)
         gLeaving(info);
     const OutsideCall scope;
     dlclose(module->handle);
+    for (Module* const needed : module->needed)
+        VxFreeLibrary(needed, 0);
     delete module;
     return 0;
 }
 
 void LoadStartupLibraries()
 {
-    target::Folder* folder = target::opendir(kStartupFolder);
-    if (!folder)
-        return;
-    std::vector<std::string> names;
-    for (const char* name; target::readdir(folder, &name) == 0 && name;)
-        if (std::string_view(name).ends_with(kExtension))
-            names.push_back(name);
-    target::closedir(folder);
-    std::sort(names.begin(), names.end());
-    for (const std::string& name : names)
+    for (const std::string& name : LibrariesIn(kStartupFolder))
         VxLoadLibraryFromPath((std::string(kStartupFolder) + "/" + name).c_str(), 0);
 }

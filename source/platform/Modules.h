@@ -24,8 +24,9 @@ enum : uint8_t { kSymbolText = 1, kSymbolData = 2 };
 int32_t symFindByName(SymbolTable* table, const char* name, char** value, uint8_t* type);
 int32_t moduleSymbolFind(MODULE_ID module, const char* name, char** value);  // only in that module
 
-// Loads a shared object of the target's root folder; a name without a folder is looked for in those that were added, the last
-// one first, and then in the system folder. Null when it cannot be loaded. It uses its own symbols before those of others, and
+// Loads a shared object of the target's root folder; a name without a folder stands for the module of that name that is loaded, or is looked
+// for in those that were added, the last one first, and then in the system folder. What it calls and nobody exports yet is looked for in
+// the libraries there and in the startup folder, which are loaded with it. Null when it cannot be loaded. It uses its own symbols before those of others, and
 // exports them to all. A module that is loaded again is counted, and leaves with the last VxFreeLibrary; when its file has changed,
 // the new version is loaded beside it.
 MODULE_ID VxLoadLibraryFromPath(const char* path, int32_t flags);

@@ -15,16 +15,23 @@ static struct {
     std::vector<std::string> calls;
     std::vector<DevParamBlock*> working;
     bool finishesLater = false;
-    int32_t prodsNeeded = 3;
+    int32_t prodsNeeded = 3, mostWorking = 1;
     MgErr openResult = kNoErr;
     int16_t closeResult = 0;
     bool throws = false, prodThrows = false;
 } gDriver;
 
+static std::atomic<int32_t> gSlowUnit = 0;  // its opening lasts until this is another one
+static std::atomic<bool> gIsOpening = false;
+
 static void Note(const char* call, int32_t number) { gDriver.calls.push_back(call + std::to_string(number)); }
 
 extern "C" int32_t TestOpen(DevRef, int32_t unit)
 {
+    while (gSlowUnit == unit) {
+        gIsOpening = true;
+        ThSleep(1);
+    }
     Note("open ", unit);
     return gDriver.openResult;
 }
@@ -34,6 +41,8 @@ extern "C" void TestPrime(DevParamBlock* block)
     Note("prime ", block->request);
     if (gDriver.throws)
         throw std::runtime_error("driver");
+    if (block->request != kDevAbort && !gDriver.working.empty())
+        gDriver.mostWorking = 2;
     if (block->request == kDevAbort) {
         for (DevParamBlock* working : gDriver.working)
             working->result = 99;
@@ -271,6 +280,68 @@ TEST_F(DeviceManager, ClosesUnderTheFeetOfItsCallers)
         two.Join();
         EXPECT_EQ(TakeCalls().back(), "close 1");
     }
+}
+
+// A driver may have room for one.
+TEST_F(DeviceManager, WorksOnOneRequestAtATime)
+{
+    Start();
+    DevRef device = Open("Serial", 1);
+    gDriver.finishesLater = true;
+    const auto use = [=] {
+        for (int32_t i = 0; i < 20; i++) {
+            DevParamBlock block;
+            EXPECT_EQ(DevWrtRd(device, &block, 0, 0, 0), 7);
+        }
+    };
+    EngineThread one(use), two(use);
+    one.Join();
+    two.Join();
+    EXPECT_EQ(gDriver.mostWorking, 1);
+}
+
+// The program waits for a device that says nothing.
+TEST_F(DeviceManager, ASilentDeviceCanBeAbortedClosedAndStopped)
+{
+    static std::atomic<bool> isStopped;
+    const struct { const char* how; void (*end)(DevRef, DevParamBlock*); } cases[] = {
+        {"abort", [](DevRef device, DevParamBlock* block) { EXPECT_EQ(DevAbort(device, block, 0), kNoErr); }},
+        {"close", [](DevRef device, DevParamBlock*) { EXPECT_EQ(DevClose(device), kNoErr); }},
+        {"stop", [](DevRef, DevParamBlock*) { isStopped = true; }},
+    };
+    Start();
+    SetDeviceStopCheck([] { return isStopped.load(); });
+    for (const auto& c : cases) {
+        isStopped = false;
+        DevRef device = Open("Serial", 1);
+        gDriver.finishesLater = true;
+        gDriver.prodsNeeded = INT32_MAX;
+        DevParamBlock block{};
+        EngineThread reader([&] { EXPECT_EQ(DevWrtRd(device, &block, 0, 0, 0), 99) << c.how; });
+        while (__atomic_load_n(&block.result, __ATOMIC_RELAXED) != kDevBusy)
+            ThSleep(1);
+        c.end(device, &block);
+        reader.Join();
+    }
+    SetDeviceStopCheck(nullptr);
+}
+
+TEST_F(DeviceManager, ADeviceThatOpensSlowlyHoldsUpNoOther)
+{
+    Start();
+    DevRef other = Open("Serial", 1), slow = nullptr, same = nullptr;
+    gSlowUnit = 2;
+    EngineThread opener([&] { slow = Open("Serial", 2); }), second([&] { same = Open("Serial", 2); });
+    while (!gIsOpening)
+        ThSleep(1);
+    DevParamBlock block;
+    EXPECT_EQ(DevWrtRd(other, &block, 0, 0, 0), kNoErr);
+    EXPECT_EQ(DevClose(Open("Serial", 3)), kNoErr);
+    gSlowUnit = 0;
+    opener.Join();
+    second.Join();
+    EXPECT_EQ(slow, same);
+    EXPECT_EQ(DevWrtRd(slow, &block, 0, 0, 0), kNoErr);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <link.h>
 
 static void Install(const char* module, const char* folder)
 {
@@ -189,4 +190,73 @@ TEST(Modules, AreLookedForInTheFoldersAddedLastFirst)
     ASSERT_EQ(moduleInfoGet(module, &info), 0);
     EXPECT_STREQ(info.path, "/c/app/data");
     EXPECT_EQ(VxFreeLibrary(module, 0), 0);
+}
+
+// As drivers call the library of the site's instruments.
+TEST(Modules, BringThoseThatTheyCall)
+{
+    Install("asks.out", "/c/drivers");
+    Install("counts.out", "/c/fq-rt/system");
+    const MODULE_ID asks = VxLoadLibraryFromPath("/c/drivers/asks.out", 8);
+    ASSERT_NE(asks, nullptr);
+    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
+    const MODULE_ID counts = VxLoadLibraryFromPath("counts.out", 8);
+    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "there is one of it";
+    EXPECT_EQ(VxFreeLibrary(counts, 0), 0);
+    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 3);
+    EXPECT_EQ(VxFreeLibrary(asks, 0), 0);
+    EXPECT_EQ(moduleFindByName("counts.out"), nullptr);
+}
+
+// As a linker does that is told of the other one. The library has its name among its texts.
+static void AddNeeded(const char* module, const std::string& other)
+{
+    const std::string file = RootFolder() + module;
+    std::ifstream in(file, std::ios::binary);
+    std::string bytes{std::istreambuf_iterator<char>(in), {}};
+    const auto* const header = reinterpret_cast<const ElfW(Ehdr)*>(bytes.data());
+    const auto* segment = reinterpret_cast<const ElfW(Phdr)*>(&bytes[header->e_phoff]);
+    while (segment->p_type != PT_DYNAMIC)
+        segment++;
+    auto* entry = reinterpret_cast<ElfW(Dyn)*>(&bytes[segment->p_offset]);
+    size_t texts = 0;
+    for (; entry->d_tag != DT_NULL; entry++)
+        if (entry->d_tag == DT_STRTAB)
+            texts = entry->d_un.d_ptr;
+    const size_t name = bytes.find('\0' + other + '\0', texts);
+    ASSERT_NE(name, std::string::npos);
+    entry->d_tag = DT_NEEDED;
+    entry->d_un.d_val = name + 1 - texts;
+    std::ofstream(file, std::ios::binary) << bytes;
+}
+
+TEST(Modules, BringThoseThatTheyAreLinkedWith)
+{
+    Install("asks.out", "/c/fq-rt/startup");
+    Install("counts.out", "/c/fq-rt/startup");
+    AddNeeded("/c/fq-rt/startup/asks.out", "counts.out");
+    LoadStartupLibraries();
+    const MODULE_ID asks = moduleFindByName("asks.out");
+    ASSERT_NE(asks, nullptr);
+    EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
+    EXPECT_EQ(FindIn<int()>(moduleFindByName("counts.out"), "Count")(), 2) << "there is one of it";
+}
+
+TEST(Modules, ThatMissEachOtherAreNotLoaded)
+{
+    Install("asks.out", "/c/fq-rt/system");
+    Install("answers.out", "/c/fq-rt/system");
+    EXPECT_EQ(VxLoadLibraryFromPath("asks.out", 8), nullptr);
+    EXPECT_EQ(moduleFindByName("answers.out"), nullptr);
+}
+
+TEST(Modules, ANameStandsForTheOneThatIsLoaded)
+{
+    Install("counts.out", "/c/fq-rt/system");
+    Install("counts.out", "/c/fq-rt/startup");
+    LoadStartupLibraries();
+    const MODULE_ID counts = moduleFindByName("counts.out");
+    ASSERT_NE(counts, nullptr);
+    EXPECT_EQ(VxLoadLibraryFromPath("counts.out", 8), counts);
+    EXPECT_EQ(VxFreeLibrary(counts, 0), 0);
 }

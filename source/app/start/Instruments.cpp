@@ -1,5 +1,7 @@
 #include "app/start/Instruments.h"
 #include "exec/calls/ResetList.h"
+#include "exec/systems/EContext.h"
+#include "external/DeviceManager.h"
 #include "instruments/ImageSessions.h"
 #include "instruments/gpib/GPIBBoards.h"
 #include "instruments/visa/VisaOpening.h"
@@ -14,6 +16,7 @@ MgErr StartInstruments()
         err = OculRegistryInit();
     if (err)
         return err;
+    SetDeviceStopCheck(IsCurrentClumpStopped);
     SetLongResetHook(VisaEndCallsForResets);
     Component<ITagResources>::Provide(GetVisaTagResources());
     return kNoErr;
@@ -25,6 +28,7 @@ void StopInstruments()
 {
     Component<ITagResources>::Provide(nullptr);
     SetLongResetHook(nullptr);
+    SetDeviceStopCheck(nullptr);
     OculRegistryUninit();
     GPIBUninit();
     VisaMgrUninit();

@@ -37,7 +37,8 @@ int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, co
     });
     if (!status.code || !error || quiet)
         return status.code;
-    const MgErr err = SetErrorIOClustWithArg(error, status.code < 0, status.code, kSourceTexts, argument + 1, header, extra);
+    const bool isWarning = status.isOfDriver && status.code > 0;
+    const MgErr err = SetErrorIOClustWithArg(error, !isWarning, status.code, kSourceTexts, argument + 1, header, extra);
     if (!err && status.isOfDriver)
         AppendExplanation(entry, status.code, error);
     return status.code;

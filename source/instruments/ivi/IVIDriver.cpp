@@ -224,14 +224,13 @@ private:
         if (!m_entries.set)
             return {kResourceNotFoundErr};
         CallThWaitHook();
-        return Cleared(place, {m_entries.set(place.session, place.channel, place.attribute, kOptions, value)});
+        return Cleared(place, {m_entries.set(place.session, place.channel, place.attribute, kOptions, value), true});
     }
-    // It has nobody to explain errors to.
     IVIStatus Cleared(const IVIPlace& place, IVIStatus status) const
     {
         if (status.code < 0)
-            (void)m_entries.clearErrorInfo(place.session);
-        return {status.code};
+            (void)m_entries.clearErrorInfo(place.session);  // it has nobody to explain errors to
+        return status;
     }
 
     const EngineEntries m_entries;

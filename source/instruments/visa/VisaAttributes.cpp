@@ -6,8 +6,6 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <cstring>
 
-constexpr size_t kVisaTextRoom = 257;  // whatever the library writes, it ends
-
 int32_t VisaSetAttribute(RefObject* refnum, uint32_t attribute, uint32_t value, const DSTM* map, int32_t index)
 {
     return CallOnSession(refnum, map, index, &VisaCalls::viSetAttribute, attribute, value);
@@ -55,12 +53,13 @@ int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle*
     (void)VGetSession(refnum, TypeAt(map, index), &session);
     char buffer[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viStatusDesc, session, error ? error->code : 0, buffer);
-    if (status || !text)
+    if (HasVisaFailed(status) || !text)
         return status;
-    const size_t length = std::strlen(buffer);
+    const size_t length = std::strlen(buffer);  // it has one, and a warning, also for a status that it doesn't know
     if (length > 255)
         DBG_REPORT(kDWarn, "VisaStatusDesc, len(" << length << ") > 255");
-    return SetLStrHandleText(text, buffer, int32_t(length));
+    const MgErr err = SetLStrHandleText(text, buffer, int32_t(length));
+    return err ? err : status;
 }
 
 // -- Locks

@@ -26,6 +26,8 @@ VisaCallScope::VisaCallScope(VisaCallers last)
     m_isLetIn = gCallers <= last;
 }
 VisaCallScope::~VisaCallScope() { gCallsInside--; }
+VisaLibraryUser::VisaLibraryUser() { gCallsInside++; }
+VisaLibraryUser::~VisaLibraryUser() { gCallsInside--; }
 void LetCallVisa(VisaCallers callers) { gCallers = callers; }
 
 static MgErr LoadVisa()

@@ -42,6 +42,14 @@ private:
     const OutsideCall m_scope;
 };
 
+// Keeps the library, as a call inside does, for one that comes from another thread.
+class VisaLibraryUser {
+public:
+    VisaLibraryUser();
+    ~VisaLibraryUser();
+    VisaLibraryUser(const VisaLibraryUser&) = delete;
+};
+
 // For several calls in one scope.
 template <class Result, class... Params, class... Args>
 int32_t CallVisaInScope(const VisaCallScope& scope, Result (*VisaCalls::*function)(Params...), Args... args)
@@ -65,6 +73,7 @@ int32_t CallVisaUntil(VisaCallers last, Result (*VisaCalls::*function)(Params...
 }
 
 // kResourceNotFoundErr: the library lacks the function. Those that answer nothing give kNoErr then, too.
+inline bool HasVisaFailed(int32_t status) { return status < 0 || status == kResourceNotFoundErr; }
 template <class Result, class... Params, class... Args> int32_t CallVisa(Result (*VisaCalls::*function)(Params...), Args... args)
 {
     return CallVisaUntil(kVisaServesAll, function, args...);

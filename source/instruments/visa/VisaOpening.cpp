@@ -5,25 +5,28 @@
 #include "exec/systems/QElement.h"
 #include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaReferences.h"
+#include "net/Errands.h"
 #include "objects/IsARefnum.h"
 #include "objects/sessions/Opener.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <optional>
 
 // -- What a session is
 
 int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value)
 {
-    char text[257] = {};  // ends, whatever the library writes
+    char text[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
-    if (status || !*text)
+    if (HasVisaFailed(status))
         return status;
     const size_t length = std::strlen(text);
     if (length > 255)
         DBG_REPORT(kDWarn, "Attribute string length must be 255 or less");
-    return SetLStrHandleText(value, text, int32_t(length));
+    const MgErr err = SetLStrHandleText(value, text, int32_t(length));
+    return err ? err : status;
 }
 
 static int32_t GetShortAttribute(uint32_t session, uint32_t attribute, uint16_t* value)
@@ -218,47 +221,98 @@ int32_t VisaClose(RefObject* refnum)
     return CloseInLibrary(&lost);
 }
 
-// Closes the sessions of which it is true. The caller of the condition holds the mutex.
-template <class Condition> static void CloseAllThat(Condition condition)
+using LostSessions = std::vector<VisaLostSession>;
+
+// Those of which it is true. The caller of the condition holds the mutex.
+template <class Condition> static LostSessions DetachAllThat(Condition condition)
 {
-    std::vector<VisaLostSession> all;
-    {
-        const ThMutexHolder hold(gRefObjMutex);
-        for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-            if (RefObject* const object = RefObjAt(i, true); object->visaRecord && condition(*object->visaRecord))
-                all.push_back(VDetachSession(object));
-    }
-    for (VisaLostSession& lost : all)
-        if (lost.session)
-            (void)CloseInLibrary(&lost);
+    LostSessions all;
+    const ThMutexHolder hold(gRefObjMutex);
+    for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
+        if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && condition(*object->visaRecord))
+            all.push_back(VDetachSession(object));
+    return all;
 }
 
-// True: there is one that hasn't been told yet.
+// An instrument that has been unplugged may keep the library for seconds, and the main loop serves everybody.
+static void CallElsewhere(int32_t (*call)(VisaLostSession*), VisaLostSession session)
+{
+    struct Work {
+        const VisaLibraryUser user;
+        VisaLostSession session;
+    };
+    auto work = std::make_shared<Work>();
+    work->session = std::move(session);
+    SendOnErrand(
+        [call, work = std::move(work)]() mutable {
+            (void)call(&work->session);
+            work.reset();  // here, for the engine may end before it hears of this
+        },
+        [] {});
+}
+static void CloseElsewhere(LostSessions all)
+{
+    for (VisaLostSession& lost : all)
+        CallElsewhere(CloseInLibrary, std::move(lost));
+}
+
+static int32_t EndCalls(VisaLostSession* session)
+{
+    constexpr uint32_t kAllCalls = 0;
+    const int32_t status = CallVisa(&VisaCalls::viTerminate, session->session, uint16_t(0), kAllCalls);
+    const ThMutexHolder hold(gRefObjMutex);
+    session->record->endsDone++;
+    return status;
+}
+
+static bool IsStoppedClump(const VisaWaitingClump& clump) { return VIsBeingReset(clump.clump); }
+
+// Transfers would be ended, too, and can't go on as calls that wait do. So they get some time, but not for ever: they may be those of the
+// stopped program itself.
+static bool SparesTransfers(const VisaSesnRecord& record)
+{
+    constexpr int32_t kPatience = 3;
+    return std::ranges::any_of(record.transfers, [](const VisaTransferPtr& each) { return each->phase < VisaTransfer::kEnded; })
+        && std::ranges::all_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.timesFoundStopped <= kPatience; });
+}
+
+// Its calls were ended, and one of a stopped program is still there. Nobody else is.
+static bool IsHeldUp(const VisaSesnRecord& record)
+{
+    return std::ranges::any_of(record.waiting, &VisaWaitingClump::wasTold) && std::ranges::all_of(record.waiting, IsStoppedClump) && !SparesTransfers(record);
+}
+
+// True: there is one.
 static bool TellThoseBeingReset(VisaSesnRecord* record)
 {
     bool any = false;
     for (VisaWaitingClump& clump : record->waiting)
-        if (!clump.wasTold && VIsBeingReset(clump.clump))
-            any = clump.wasTold = true;
-    return any;
+        if (IsStoppedClump(clump)) {
+            clump.timesFoundStopped++;
+            any = true;
+        }
+    if (!any || SparesTransfers(*record))
+        return false;
+    for (VisaWaitingClump& clump : record->waiting)
+        clump.wasTold = IsStoppedClump(clump);
+    return true;
 }
 
 // Other programs use the session, too, with all that they have set there: so its calls are ended first.
 void VisaEndCallsForResets()
 {
-    CloseAllThat([](const VisaSesnRecord& record) {
-        return std::ranges::any_of(record.waiting, [](const VisaWaitingClump& clump) { return clump.wasTold && VIsBeingReset(clump.clump); });
-    });
-    std::vector<uint32_t> sessions;
+    CloseElsewhere(DetachAllThat(IsHeldUp));
+    LostSessions waiting;
     {
         const ThMutexHolder hold(gRefObjMutex);
         for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
-            if (VisaSesnRecord* const record = RefObjAt(i, true)->visaRecord; record && record->session && TellThoseBeingReset(record))
-                sessions.push_back(record->session);
+            if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && TellThoseBeingReset(object->visaRecord)) {
+                waiting.push_back({.record = object->visaRecord, .session = object->visaRecord->session});
+                object->visaRecord->endsBegun++;
+            }
     }
-    constexpr uint32_t kAllCalls = 0;
-    for (const uint32_t session : sessions)
-        (void)CallVisa(&VisaCalls::viTerminate, session, uint16_t(0), kAllCalls);
+    for (VisaLostSession& session : waiting)
+        CallElsewhere(EndCalls, std::move(session));
 }
 
 // -- The manager
@@ -280,7 +334,7 @@ MgErr VisaMgrInit()
 void VisaMgrEndWaits()
 {
     LetCallVisa(kVisaOnlyCloses);
-    CloseAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); });
+    CloseElsewhere(DetachAllThat([](const VisaSesnRecord& record) { return !record.waiting.empty(); }));
 }
 
 static void ForgetRecords()
@@ -292,7 +346,8 @@ static void ForgetRecords()
 
 void VisaMgrUninit()
 {
-    CloseAllThat([](const VisaSesnRecord&) { return true; });
+    for (VisaLostSession& lost : DetachAllThat([](const VisaSesnRecord&) { return true; }))
+        (void)CloseInLibrary(&lost);
     IVIUninit();
     const bool hasGone = StopVisaLibrary();
     ForgetRecords();

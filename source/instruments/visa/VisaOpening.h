@@ -2,6 +2,8 @@
 #pragma once
 #include "instruments/visa/VisaSession.h"
 
+constexpr size_t kVisaTextRoom = 257;  // for a text of the library: whatever it writes, it ends
+
 extern "C" {
 
 // An open refnum stays as it is, unless duplicate asks for a second session: that gets a refnum of its own, *out. kArgErr: no
@@ -17,12 +19,12 @@ int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, c
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStatus = kNoErr);
 void VCloseWithProgram(RefObject* refnum);  // with the running one, if the site wants that
 void VForgetCleanups(RefObject* refnum);  // the running program needn't end the refnum's session any more
-int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // an empty text leaves the value
+int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value);  // a failure leaves the value
 
 [[nodiscard]] MgErr VisaMgrInit();
 // The engine is about to stop: calls that wait end, and no new ones begin. Sessions can still be closed.
 void VisaMgrEndWaits();
 void VisaMgrUninit();  // closes what is still open, and lets go of IVI drivers. Nobody runs programs any more
-// Who is being stopped can't end before the library returns: ends the calls of sessions in which such clumps wait. Those that
-// still wait at the next call lose their session.
+// Who is being stopped can't end before the library returns: ends the calls of sessions in which such clumps wait. If they still
+// wait at the next call, and nobody else does, they lose their session. Other threads call the library.
 void VisaEndCallsForResets();

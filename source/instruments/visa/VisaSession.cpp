@@ -230,10 +230,20 @@ bool VIsBeingReset(const QElement* clump) { return IsStopped(*clump); }
 VisaWait::VisaWait(VisaSesnRecord* record) : m_record(record), m_clump(record ? GetCurrentQElement() : nullptr)
 {
     CallThWaitHook();
-    if (!m_clump)
+    if (!m_record)
         return;
     const ThMutexHolder hold(gRefObjMutex);
-    m_record->waiting.push_back({m_clump});
+    m_endsSeen = m_record->endsDone;
+    if (m_clump)
+        m_record->waiting.push_back({m_clump});
+}
+
+bool VisaWait::WasEndedForOthers()
+{
+    if (!m_record || IsStopped())
+        return false;
+    const ThMutexHolder hold(gRefObjMutex);
+    return std::exchange(m_endsSeen, m_record->endsDone) != m_record->endsBegun;
 }
 
 VisaWait::~VisaWait()

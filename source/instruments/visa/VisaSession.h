@@ -38,6 +38,7 @@ constexpr size_t kMaxVisaEvents = 50;
 struct VisaWaitingClump {
     const QElement* clump;
     bool wasTold = false;  // its calls were ended, for it is being stopped
+    int32_t timesFoundStopped = 0;
 };
 
 struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
@@ -54,6 +55,7 @@ struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     VisaTransfers transfers;         // that don't wait
     std::vector<VisaTransferEnd> earlyEnds;  // whose transfer is starting, and doesn't know its number yet
     std::vector<VisaWaitingClump> waiting;
+    uint32_t endsBegun = 0, endsDone = 0;    // of all calls that were inside, for a program that was stopped
     UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
 
 private:
@@ -129,10 +131,13 @@ public:
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
     bool IsStopped() const { return m_clump && VIsBeingReset(m_clump); }
+    // The library can end a session's calls only all at once. True: that was for another program's stop, so this call goes on.
+    bool WasEndedForOthers();
 
 private:
     VisaSesnRecord* const m_record;
     const QElement* const m_clump;  // null: no clump calls
+    uint32_t m_endsSeen = 0;
 };
 
 // As CallVisa, with the session as first argument.

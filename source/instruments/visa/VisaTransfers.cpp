@@ -192,6 +192,7 @@ public:
     int32_t Run(RefObject* refnum, const TDR& type);
 
 private:
+    void MoveAndWait(uint32_t size);
     int32_t Wait();
     int32_t Start();
     int32_t Poll();
@@ -249,15 +250,28 @@ static MgErr MakeEmpty(LStrHandle* data)
     return kNoErr;
 }
 
+// Adds to *m_count what went over, also before an end that was meant for somebody else.
+void VisaIO::MoveAndWait(uint32_t size)
+{
+    VisaWait wait(m_hold.record);
+    do {
+        uint8_t* const data = LHStrBuf(*m_data) + *m_count;
+        uint32_t count = 0;
+        m_state->status = m_isRead ? CallVisa(&VisaCalls::viRead, m_hold.session, data, size - *m_count, &count)
+                                   : CallVisa(&VisaCalls::viWrite, m_hold.session, data, size - *m_count, &count);
+        *m_count += count;
+    } while (m_state->status == kVisaAborted && *m_count < size && wait.WasEndedForOthers() && !VIsClosed(m_hold));
+}
+
 int32_t VisaIO::Wait()
 {
     if (!m_isRead) {
-        m_state->status = CallVisaAndWait(m_hold, &VisaCalls::viWrite, LHStrBuf(*m_data), uint32_t(LHStrLen(*m_data)), m_count);
+        MoveAndWait(uint32_t(LHStrLen(*m_data)));
         return kNoErr;
     }
     if (const MgErr err = MakeRoom(m_data, m_limit))
         return err;
-    m_state->status = CallVisaAndWait(m_hold, &VisaCalls::viRead, LHStrBuf(*m_data), m_limit, m_count);
+    MoveAndWait(m_limit);
     return CutRead(m_data, *m_count, m_limit);
 }
 

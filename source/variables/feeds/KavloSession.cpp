@@ -5,16 +5,6 @@
 
 namespace {
 
-class IKavloSession : public IUnknown {
-public:
-    virtual int32_t Reserved3() = 0;
-    virtual int32_t Reserved4() = 0;
-    virtual int32_t Start() = 0;
-
-protected:
-    ~IKavloSession() = default;
-};
-
 struct TransportModule {
     int32_t (*newSession)(IKavloSession** session);
     int32_t (*startup)();

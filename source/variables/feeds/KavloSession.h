@@ -3,6 +3,17 @@
 #pragma once
 #include "core/IUnknown.h"
 
+// The module implements it.
+class IKavloSession : public IUnknown {
+public:
+    virtual int32_t Reserved3() = 0;
+    virtual int32_t Reserved4() = 0;
+    virtual int32_t Start() = 0;
+
+protected:
+    ~IKavloSession() = default;
+};
+
 void FeedlinkTransportInit();  // loads the module; a failure is reported
 void FeedlinkTransportUninit();
 IUnknown* GetKavloSession();  // with a reference for the caller; null: there is none. Any thread

@@ -3,6 +3,7 @@
 #include "external/Installed.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaOpening.h"
+#include "support/EngineThread.h"
 #include "support/FailingPrograms.h"
 #include "support/LeakCheck.h"
 #include "support/TimeLimit.h"
@@ -236,6 +237,30 @@ TEST_F(InstrumentsRunTest, AProgramThatReadsForEverEndsThoughNobodyWaitsForThat)
     Gexon* const unit = Hark();
     ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+}
+
+TEST_F(InstrumentsRunTest, AStopEndsNobodyElsesRead)
+{
+    Gexon* const unit = Hark();
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(RefObjFindNoCreate(*LText("ASRL1::INSTR").h, &refnum, TDRVisaRefnum("Instr"), nullptr), kNoErr);
+    std::atomic<int32_t> status = 1;
+    EngineThread other([&] {
+        VisaIOState state{};
+        LText answer;
+        uint32_t count = 0;
+        EXPECT_EQ(VisaReadWriteCore(refnum, &answer.h, 100, &count, &state, true, nullptr, 0), kNoErr);
+        status = state.status;
+    });
+    RunUntil([this] { return m_standIn->Reads() == 2; });
+    ASSERT_EQ(ContextResetKQ(unit->m_execution.dataBlock, 0), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(status, 1) << "it reads on";
+    Tell("ASRL1::INSTR", "*IDN?");
+    RunUntil([&] { return status != 1; });
+    EXPECT_EQ(status, 0);
+    other.Join();
     RemoveUnit(unit);
 }
 

@@ -182,6 +182,20 @@ TEST_F(IVITest, TheLibraryBehindDriversTakesValuesOfEachType)
     EXPECT_EQ(cleared, 1) << "the library forgets the error";
 }
 
+// A program that got no error would go on with the number of the call before.
+TEST_F(IVITest, WhatTheEngineRefusesIsAnError)
+{
+    const struct { const char* names; int32_t typeCode, code; } cases[] = {
+        {"sim\0missing.*", kTCInt32, kNotFoundErr}, {DRIVER("old"), kTCInt64, kResourceNotFoundErr}, {DRIVER("sim"), kTCInt16, kArgErr}};
+    for (const auto& c : cases) {
+        int64_t number = -1;
+        EXPECT_EQ(Call(kIVIGet, c.names, kAny, c.typeCode, &number), c.code);
+        EXPECT_EQ(m_error.status, 1) << c.code;
+        EXPECT_EQ(m_error.code, c.code);
+        (void)TakeError();
+    }
+}
+
 // The driver's code has to stay until the call is back.
 TEST_F(IVITest, ASessionMayBeDisposedOfDuringACall)
 {

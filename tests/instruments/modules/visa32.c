@@ -653,8 +653,9 @@ int32_t viSetAttribute(uint32_t id, uint32_t attribute, uint32_t value)
 int32_t viStatusDesc(uint32_t id, int32_t status, char* text)
 {
     Note("viStatusDesc(%u, %#x)", id, (unsigned)status);
-    snprintf(text, 256, "Status %#x", (unsigned)status);
-    return 0;
+    const int isKnown = !status || (status & 0x3FFF0000) == 0x3FFF0000;
+    snprintf(text, 256, "%s %#x", isKnown ? "Status" : "Unknown", (unsigned)status);
+    return isKnown ? 0 : 0x3FFF0085;
 }
 
 /* -- Messages */

@@ -8,6 +8,7 @@ using testing::HasSubstr;
 namespace {
 
 constexpr uint32_t kEndsAtCharacter = 0x3FFF0038;
+constexpr int32_t kWarning = 0x3FFF0085;  // of a status that it doesn't know
 
 class AttributesTest : public VisaTest {
 protected:
@@ -42,6 +43,19 @@ TEST_F(AttributesTest, AreSetAndRead)
     EXPECT_EQ(timeout, 700u) << "an error leaves it";
 }
 
+TEST_F(AttributesTest, AnEmptyTextIsOneToo)
+{
+    const OtherCalls calls;
+    static int32_t answer;
+    gVisaLib.viGetAttribute = [](uint32_t, uint32_t, void*) { return answer; };
+    for (const int32_t status : {0, kWarning, int32_t(kVisaConnectionLost)}) {
+        LText text("before");
+        answer = status;
+        EXPECT_EQ(Get(kVisaResourceName, &text.h, kTCString), status);
+        EXPECT_EQ(text.Str(), status < 0 ? "before" : "") << status;
+    }
+}
+
 // The library knows nothing of the program's room: here it writes 16 bytes.
 TEST_F(AttributesTest, LeaveTheProgramsOtherValuesAlone)
 {
@@ -58,6 +72,9 @@ TEST_F(AttributesTest, StatusesHaveTexts)
     EXPECT_EQ(text.Str(), "Status 0xbfff0015");
     EXPECT_EQ(VisaStatusDesc(nullptr, nullptr, &text.h, &m_types, 0), 0);
     EXPECT_EQ(text.Str(), "Status 0");
+    const ErrorIOClust unknown{.status = 1, .code = 5, .source = nullptr};
+    EXPECT_EQ(VisaStatusDesc(m_refnum, &unknown, &text.h, &m_types, 0), kWarning);
+    EXPECT_EQ(text.Str(), "Unknown 0x5");
 }
 
 TEST_F(AttributesTest, LocksKeepOthersOut)

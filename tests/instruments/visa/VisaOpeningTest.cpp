@@ -148,29 +148,38 @@ TEST_F(VisaTest, EndsTheCallsOfStoppedProgramsBeforeTheirSessions)
 {
     RefObject* const refnum = Opened("GPIB2::5::INSTR");
     VisaSesnRecord* const record = refnum->visaRecord;
-    QElement stopped{};
+    QElement stopped{}, other{};
     stopped.isBeingStopped = 1;
-    {
+    const auto setWaiting = [=](std::vector<VisaWaitingClump> waiting) {
         const ThMutexHolder hold(gRefObjMutex);
-        record->waiting.push_back({&stopped});
-    }
+        record->waiting = std::move(waiting);
+    };
+    setWaiting({{&stopped}, {&other}});
     EngineThread reading([&] {
         VisaIOState state{};
         LText answer;
         uint32_t count = 0;
         EXPECT_EQ(CallVisa(&VisaCalls::viSetAttribute, record->session, uint32_t(kVisaTimeoutAttribute), kVisaNoTimeout), 0);
         EXPECT_EQ(VisaRead(refnum, &answer.h, 100, &count, &state, &m_types, 0), kNoErr);
-        EXPECT_EQ(state.status, kVisaAborted);
+        EXPECT_EQ(state.status, kVisaAborted) << "its session was closed";
     });
-    while (!m_standIn.Reads())
-        ThSleep(1);
-    VisaEndCallsForResets();
-    reading.Join();
-    EXPECT_TRUE(IsOpen(refnum));
+    const auto awaitRead = [this] {
+        while (m_standIn.TakeLog().find("viRead(") == std::string::npos)
+            ThSleep(1);
+        while (!m_standIn.Reads())
+            ThSleep(1);
+    };
+    awaitRead();
+    for (int32_t i = 0; i < 2; i++) {
+        VisaEndCallsForResets();
+        awaitRead();  // again
+        EXPECT_TRUE(IsOpen(refnum));
+    }
+    setWaiting({{.clump = &stopped, .wasTold = true}});
     VisaEndCallsForResets();
     EXPECT_FALSE(IsOpen(refnum)) << "it didn't help";
-    const ThMutexHolder hold(gRefObjMutex);
-    record->waiting.clear();
+    reading.Join();
+    setWaiting({});
 }
 
 TEST(VisaWithoutLibrary, SaysSo)

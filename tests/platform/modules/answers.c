@@ -1,0 +1,2 @@
+int AskCounter(void);
+int Count(void) { return AskCounter(); }

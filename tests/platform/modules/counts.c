@@ -1,0 +1,2 @@
+static int count;
+int Count(void) { return ++count; }
