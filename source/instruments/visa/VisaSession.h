@@ -88,7 +88,7 @@ VisaSesnRecord* VNeedRecord(RefObject* object);
 struct VisaLostSession {
     VisaRecordPtr record;
     uint32_t session = 0;     // 0: there was none
-    VisaTransfers transfers;  // their memory stays until the library has closed the session
+    VisaTransfers transfers{};  // their memory stays until the library has closed the session
     bool endsReference = false;
 };
 // The object's session from now on. What the former one had, also the transfers, goes to *lost. Throws std::bad_alloc.

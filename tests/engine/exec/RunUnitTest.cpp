@@ -1091,6 +1091,7 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
 // Its thread waits by itself, as the engine's timers would be late.
 TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
 {
+    Place("metronome.kq");
     Gexon* const unit = Load("conducts.kq");
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 0), 10);  // also what it calls
