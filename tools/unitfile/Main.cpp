@@ -1,5 +1,5 @@
-// unitfile header UNIT HEADER        makes the C header that the unit's code includes
-// unitfile write UNIT CODEBLOCK FILE makes the unit's file from its description and its code
+// unitfile headers FOLDER UNIT... makes the C headers there that the units' code includes. One that is as it was stays untouched
+// unitfile write FOLDER UNIT...   makes the units' files there, from their descriptions and the code blocks beside them
 #include "core/memory/MemoryManager.h"
 #include "objects/JQObjClasses.h"
 #include "objects/RefObject.h"
@@ -46,17 +46,20 @@ static UnitDescription Describe(const fs::path& unit)
     return description;
 }
 
-static void WriteHeader(const char* unit, const char* header)
+static void WriteHeader(const fs::path& unit, const fs::path& header)
 {
-    const std::string text = CodeHeader(fs::path(unit).filename(), Describe(unit));
+    const std::string text = CodeHeader(unit.filename(), Describe(unit));
+    if (fs::exists(header) && ReadText(header.c_str()) == text)
+        return;
     if (!std::ofstream(header).write(text.data(), text.size()).flush())
-        throw std::runtime_error(std::string("cannot write ") + header);
+        throw std::runtime_error("cannot write " + header.string());
 }
 
-static void WriteUnit(const char* unit, const char* block, const fs::path& file)
+static void WriteUnit(const fs::path& unit, const fs::path& file)
 {
+    const CodeBlock code = CodeBlock::Load(fs::path(file).replace_extension("code").c_str());
     std::vector<FileResource> resources;
-    for (const auto& [type, bytes] : MakeUnitResources(Describe(unit), CodeBlock::Load(block)))
+    for (const auto& [type, bytes] : MakeUnitResources(Describe(unit), code))
         resources.push_back({type, ResourceNumber(type), bytes});
     WriteResourceFile(file, MakeQuadChar("JQIN"), resources);
 }
@@ -67,21 +70,30 @@ static int Fail(const char* unit, const std::string& what)
     return 1;
 }
 
-int main(int argc, char** argv)
+static int Make(const std::string& command, const char* unit, const fs::path& folder)
 {
-    const std::string command = argc > 1 ? argv[1] : "";
+    const fs::path made = folder / fs::path(unit).stem();
     try {
-        StartServices();
-        if (command == "header" && argc == 4)
-            WriteHeader(argv[2], argv[3]);
-        else if (command == "write" && argc == 5)
-            WriteUnit(argv[2], argv[3], argv[4]);
+        if (command == "headers")
+            WriteHeader(unit, made.string() + ".h");
         else
-            return Fail("usage", "unitfile header UNIT HEADER, or unitfile write UNIT CODEBLOCK FILE");
+            WriteUnit(unit, made.string() + ".kq");
         return 0;
     } catch (const std::exception& error) {
-        return Fail(argv[2], error.what());
+        return Fail(unit, error.what());
     } catch (MgErr err) {
-        return Fail(argv[2], "error " + std::to_string(err));
+        return Fail(unit, "error " + std::to_string(err));
     }
+}
+
+int main(int argc, char** argv)
+{
+    const std::string command = argc > 3 ? argv[1] : "";
+    if (command != "headers" && command != "write")
+        return Fail("usage", "unitfile headers FOLDER UNIT..., or unitfile write FOLDER UNIT...");
+    StartServices();
+    int status = 0;
+    for (int i = 3; i < argc; i++)
+        status |= Make(command, argv[i], argv[2]);
+    return status;
 }
