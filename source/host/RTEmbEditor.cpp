@@ -83,10 +83,10 @@ public:
     void GetFPDCODisplayValMasks(DataSpace* dataSpace, int32_t, uint32_t* set, uint32_t* clear) override
     {
         const DSHeader* const header = dataSpace->Header();
-        const bool isShown = header->unit->m_remoteViewers;
-        if (!header->fpHeapStatus && !isShown)
+        const bool hasViewers = header->unit->m_remoteViewers;
+        if (!header->fpHeapStatus && !hasViewers)
             *clear |= 5;
-        else if (isShown)
+        else if (hasViewers)
             *set |= 4, *clear |= 1;
         else
             *clear |= 4;

@@ -251,7 +251,7 @@ public:
     ProbeRecord m_probe;
     ClientRefRecord m_clientRefs;
     FPObserver* m_fpObservers = nullptr;
-    std::atomic<int32_t> m_remoteViewers = 0;  // panel clients and debuggers that show it, or a clone of it
+    std::atomic<int32_t> m_remoteViewers = 0;  // panel clients and debuggers that have it, or a clone of it, whether they see its panel or not
 
     KQExecutionInterface m_execution;
 

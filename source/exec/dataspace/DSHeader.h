@@ -105,7 +105,7 @@ struct DSHeader {
     CodeProc* procs;                 /* kCodeProcs of them; null: the unit cannot run */
     DataSpace* owner;
     Gexon* unit;                     /* null: a data space without one */
-    int32_t fpHeapStatus;            /* not 0 while the panel is loaded */
+    int32_t fpHeapStatus;            /* not 0 while somebody sees the panel on another machine */
     DataSpace* nextClone;            /* of the same unit */
     uint32_t tag;                    /* "DATA" */
 

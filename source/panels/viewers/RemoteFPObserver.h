@@ -1,6 +1,6 @@
-// A panel client or remote debugger who shows a unit's panel.
+// A panel client or remote debugger who has a unit. Clients see its panel from the beginning, debuggers once a person has opened it.
 //
-// Each unit counts those who show it, or a clone of it (Gexon::m_remoteViewers): every write to an indicator asks for that number.
+// Each unit counts those who have it, or a clone of it (Gexon::m_remoteViewers): every write to an indicator asks for that number.
 // All is the main loop's, but what says otherwise.
 #pragma once
 #include "panels/asking/ObjectCalls.h"
@@ -36,7 +36,7 @@ public:
     ClientTraffic traffic;                              // about this unit
     uint32_t deadline = kNoDeadline;                    // of his control, by UptimeInSecs
 
-    // Units that the client shows inside this one's panel, by the engine's numbers.
+    // Units that the client has inside this one's panel, by the engine's numbers.
     [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // kMemErr
     void RemoveSubPanelKQ(uint32_t serverRef);
     void SetSubPanelLocalStatus(int32_t status);  // of their local observers, where nobody has control
@@ -51,19 +51,19 @@ private:
     std::vector<uint32_t> m_subPanels;
 };
 
-RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection);  // null: he doesn't show it
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection);  // null: he doesn't have it
 
-// The client begins to show the unit's panel. From now on its values reach him; before, it has taken over those that nobody had
+// The client gets the unit. From now on its values reach him; before, it has taken over those that nobody had
 // fetched. Owner: the engine's number of the unit inside whose panel it is shown; 0: it is a panel of its own. kMemErr
 [[nodiscard]] MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t owner = 0);
-// He shows it no more, or is gone: control passes on.
+// He has it no more, or is gone: control passes on.
 void RemoveRemoteFPObserver(Gexon* unit, FPServerConnection& connection);
 
 // -- Any thread
 std::vector<PanelViewer> ViewersOf(const Gexon* unit);  // std::bad_alloc
 // As many as fit of those who came before that turn. It is that of the last one then: others may go before the next call.
 size_t CopyViewers(const Gexon* unit, uint32_t* turn, std::span<PanelViewer> viewers);
-// For messages to all who show it: takes no memory, so that nobody misses one without anybody's notice. No lock is held meanwhile.
+// For messages to all who have it: takes no memory, so that nobody misses one without anybody's notice. No lock is held meanwhile.
 template <class Use> void ForEachViewer(const Gexon* unit, Use use)
 {
     std::array<PanelViewer, 16> viewers;

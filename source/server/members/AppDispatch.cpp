@@ -1,4 +1,4 @@
-// Properties and methods of the application: who may use them. What they do: AppProperties.h, AppMethods.h.
+// Properties and methods of the application: who may use them. What they do: AppProperties.h, AppMethodTable.h.
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
