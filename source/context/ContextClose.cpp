@@ -144,8 +144,7 @@ void JQContext::PostedCloseJQContext(void* object, void* force, void* skip, void
 // By itself, or for a client.
 static bool Runs(Gexon* unit)
 {
-    const uint32_t state = Component<IGexon>::Get().GetKQExecState(unit);
-    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
+    return HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
 }
 
 int32_t JQContext::HasRunningUnits(void* context, void*, void*, void*)

@@ -4,7 +4,8 @@
 
 struct AlignedBlock;
 
-// The low four bits of a unit's execution state. Bit 4 says reserved, bit 8 running.
+// The low four bits of a unit's execution state. Bit 2 says that it has a run of its own, bit 4 that callers hold it, bit 8 that one is
+// inside. Suspended and retrying calls have numbers that say nothing by their bits.
 enum KQExecState : uint32_t {
     kKQBad = 0,  // cannot run: its code is missing or bad
     kKQIdle = 1,
@@ -12,15 +13,41 @@ enum KQExecState : uint32_t {
     kKQReserved = 4,
     kKQIdleReserved = 5,
     kKQActiveReserved = 6,
-    kKQSuspended = 7,
+    kKQSuspended = 7,  // a call that somebody looks at before it goes on
     kKQRunning = 8,
-    kKQRetrying = 9,
-    kKQResuming = 12,
+    kKQRetrying = 9,   // such a call once more
+    kKQResuming = 12,  // or it goes on; then it is like any call: reserved and running
     kKQIdleReservedRunning = 13,
     kKQActiveReservedRunning = 14,
-
-    kKQInUse = 14,  // a mask: active, reserved or running
 };
+
+// What people want to know of such a state. Only who changes it (KQExecutionInterface) looks at its bits.
+constexpr bool HasOwnRun(uint32_t state) { return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning; }
+// No run of its own: one may begin. A reentrant unit's callers have clones.
+constexpr bool IsAtRest(uint32_t state) { return state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning; }
+constexpr bool IsInUse(uint32_t state) { return state > kKQIdle; }  // by itself, by callers, or by clones
+constexpr bool IsTaken(uint32_t state) { return IsInUse(state) && !IsAtRest(state); }
+
+// Which states follow which. Any unit can turn out bad, and any call can be suspended; a new unit has that of the one that it is made from.
+//
+// | from | by | to |
+// | idle ones | a run of its own begins | the active ones with the same callers |
+// | active ones | it ends | back |
+// | any | a caller takes or releases it | with or without "reserved"; a unit with one instance isn't idle meanwhile |
+// | reserved ones | a caller's run comes in or leaves | with or without "running" |
+// | suspended | somebody tries again, or lets it go on | retrying, resuming |
+constexpr bool MayFollow(uint32_t state, uint32_t next)
+{
+    constexpr auto kAmong = [](auto... states) { return ((1u << states) | ... | 0u); };
+    constexpr uint32_t kAlways = kAmong(kKQBad, kKQIdle, kKQSuspended);  // idle: whoever had it has let go
+    constexpr uint32_t kCalled = kAmong(kKQReserved, kKQIdleReserved, kKQResuming, kKQIdleReservedRunning);
+    constexpr uint32_t kOwn = kAmong(kKQActive, kKQActiveReserved, kKQActiveReservedRunning);
+    constexpr uint32_t kNext[] = {
+        UINT16_MAX, kCalled | kOwn, kCalled | kOwn, 0, kCalled | kOwn, kCalled | kOwn, kCalled | kOwn, kCalled | kAmong(kKQRetrying),
+        kCalled, kCalled, 0, 0, kCalled | kOwn, kCalled | kOwn, kCalled | kOwn, 0,
+    };
+    return (kAlways | kNext[state & 15]) >> (next & 15) & 1;
+}
 
 class IKQExecutionState {
 public:

@@ -213,7 +213,7 @@ void CheckSetSystemIdle()
 {
     for (ContextListIter context; context.GetContext(); context.NextContext())
         for (TestSetIterator unit(context.GetContext()); unit; ++unit)
-            if (Component<IGexon>::Get().GetKQExecState(*unit) == kKQActive)
+            if (HasOwnRun(Component<IGexon>::Get().GetKQExecState(*unit)))
                 return;
     Component<IJQMain>::Get().SetSystemActive(0);
 }
@@ -317,7 +317,7 @@ static const char* Unsettled(Gexon* unit)
     Component<IProbeRuntime>::Get().IsSubKQOfSmartProbe(isProbe, unit);
     const bool isExempt = execution->KQType() == kProbeKQ || isProbe;  // they are reserved by what they watch
     const int16_t reserved = units.GetReservedCount(unit);
-    const bool stateOK = isExempt ? state == kKQBad || (state & 5) : state <= kKQIdle;
+    const bool stateOK = isExempt ? state != kKQActive && state != kKQRunning : !IsInUse(state);
     const bool reservedOK = reserved == 0 || isExempt;
     if (!stateOK && !reservedOK && state == kKQReserved && units.CountKQRefs(unit) == reserved)
         return nullptr;  // clients hold it

@@ -26,9 +26,8 @@
 // By itself, and not for a caller. What a host says of the state can be wrong; the element of the run knows.
 static bool Runs(const Gexon* unit)
 {
-    const uint32_t state = unit->m_execution.GetKQExecState();
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning || (dataSpace && dataSpace->Header()->goElement.state);
+    return HasOwnRun(unit->m_execution.GetKQExecState()) || (dataSpace && dataSpace->Header()->goElement.state);
 }
 
 static void EndRun(Gexon* unit)
@@ -73,7 +72,7 @@ static void DropHolds(Gexon* unit)
 bool KQIsActive(const Gexon* unit)
 {
     const DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    return unit->m_execution.GetKQExecState() & kKQActive || (dataSpace && dataSpace->Header()->running);
+    return HasOwnRun(unit->m_execution.GetKQExecState()) || (dataSpace && dataSpace->Header()->running);
 }
 
 // Each reference that is reserved for calls has a data space of the proxy caller.

@@ -91,7 +91,7 @@ void Gexon::UpdateOverrideErrorBit(int32_t mode)
 
 void Gexon::SetExecState(uint32_t state, bool notify)
 {
-    if (m_instrState & kKQNotReady && state & kKQInUse)
+    if (m_instrState & kKQNotReady && IsInUse(state))
         DBG_REPORT(kDWarn, "Need TP/Comp when reserved: " << this << " (" << GetContext() << ")");
     if (m_execution.GetKQExecState() != state)
         m_execution.SetKQExecState(state & 15, notify);
@@ -161,7 +161,7 @@ bool Gexon::NeedsDSRecording()
 
 bool Gexon::MayPatchNow()
 {
-    const bool runs = m_execution.execState & kKQActive;
+    const bool runs = HasOwnRun(m_execution.GetKQExecState()) || m_execution.GetKQExecState() == kKQSuspended;
     return !(runs && (!IsReentrant() || IsClone())) && !(m_instrState & kKQNoPatching);
 }
 

@@ -102,7 +102,7 @@ static bool Follow(LinkObj* object, const LinkIdentity& identity)
 void SyncKQLinkObjNames(Gexon* unit)
 {
     LinkObj* const object = Units().GetLinkObj(unit);
-    if (Follow(object, unit->m_identity) && unit->m_execution.execState & kKQInUse)
+    if (Follow(object, unit->m_identity) && IsInUse(unit->m_execution.GetKQExecState()))
         DBG_REPORT(kDWarn, "Doing RENAME while kqActiveRunningReserved is BAD");
     if (object)
         (void)object->TellRefersIChanged();  // each referrer marks itself

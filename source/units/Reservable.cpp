@@ -20,7 +20,7 @@ static void MarkSubKQNotReservable(Gexon* unit)
 
 static bool IsIdle(Gexon* unit)
 {
-    const bool isActive = unit->m_execution.GetKQExecState() & kKQActive;
+    const bool isActive = HasOwnRun(unit->m_execution.GetKQExecState());
     const bool isReentrantOriginal = unit->IsReentrant() && !unit->IsClone();
     return !isActive || isReentrantOriginal || bool(unit->m_instrState & kKQNoPatching);
 }

@@ -22,6 +22,7 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 #include <deque>
 #include <memory>
 
@@ -139,7 +140,7 @@ MgErr CallErrorHandler(UnhandledError* error)
     if (opened.Error())
         return opened.Error();
     Gexon* const unit = TargetKQ(opened.Ref());
-    if (!unit || unit->m_execution.GetKQExecState() & kKQActive)
+    if (!unit || KQIsActive(unit))
         return kWrongStateErr;  // it might wait for the clump
     const KQCallParams params = ParamsFor(error, TDRFunction(unit->GetCPTM()));
     const MgErr err = CallInstrumentAsync(gPathDefaultErrorHandlerKQ, ErrorHandlerHasEnded, error, &error->ref, &error->reservation, params);

@@ -145,7 +145,7 @@ static OMUDClass* ClassOf(const UDClassAPILinkObj* api) { return api->GetClassLi
 static Gexon* OwnTarget(OMUDClass* cls, const Gexon* inherited, int32_t index)
 {
     Gexon* const unit = cls->GetDispatchTable().GetDispatchEntryUnit(index);
-    return unit && unit != inherited && !(unit->m_execution.GetKQExecState() & kKQActive) ? unit : nullptr;
+    return unit && unit != inherited && !HasOwnRun(unit->m_execution.GetKQExecState()) ? unit : nullptr;
 }
 
 static void ReserveAPIHierarchy(OMUDClass* cls, KQReservation& reservation, UDClassAPILinkObj* api, const Gexon* inherited, int32_t index)

@@ -134,7 +134,7 @@ MgErr ClassAPIs::CheckBadAPIParents()
         return kNoErr;
     const auto bad = std::find_if(m_apis.begin(), m_apis.end(), [](const UDClassAPILinkObj* api) { return api->IsBad(); });
     const UDClassAPILinkObj* const parent = bad == m_apis.end() ? nullptr : (*bad)->GetParentAPI();
-    if (!parent || !parent->GetKQ() || !(parent->GetKQ()->m_execution.execState & kKQInUse))
+    if (!parent || !parent->GetKQ() || !IsInUse(parent->GetKQ()->m_execution.GetKQExecState()))
         return kNoErr;
     m_library->SetClassFlags(kClassForcedBad);
     return m_library->TestIfSelfChangedGoodBadState();

@@ -99,7 +99,7 @@ void UDClassLibrary::UpdateHeldByMethods()
         return;
     int32_t held = 0;
     for (LinkRefIterator it(GetRefdBy(), KQToLibRef::kType); it.More(); it.Next())
-        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && unit->m_execution.GetKQExecState() <= kKQIdle)
+        if (Gexon* const unit = GetKQFromLinkObj(it.Current()->GetRefer()); unit && !IsInUse(unit->m_execution.GetKQExecState()))
             held += CountClassValuesInKQ(unit, m_class);
     m_class->SetHeldByMethods(held);
 }

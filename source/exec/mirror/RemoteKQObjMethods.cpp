@@ -51,8 +51,7 @@ static void AddRunningBytes(Sending& sending)
             sending.flags |= kNotExecutedLocally;
         return;
     }
-    const bool isIdle = state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning;
-    if (isIdle && BelongsToSmartProbe(sending.sender))
+    if (IsAtRest(state) && BelongsToSmartProbe(sending.sender))
         sending.flags |= kNotExecutedLocally;
     if (sending.flags & kNotExecutedLocally)
         return;

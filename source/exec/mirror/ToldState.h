@@ -6,5 +6,5 @@
 // Whether a unit is in use, and whether it lacks anything, is known here only: who watches it may not have heard of it yet.
 inline bool TakesToldState(const IKQExecutionState& unit, uint32_t told)
 {
-    return !((unit.GetKQExecState() | told) & kKQInUse) && (told == kKQBad || !ExecUnits().IsKQBad(unit.OwnerKQ()));
+    return !IsInUse(unit.GetKQExecState()) && !IsInUse(told) && (told == kKQBad || !ExecUnits().IsKQBad(unit.OwnerKQ()));
 }

@@ -33,10 +33,6 @@ static DataSpace* CurrentDS(const IKQExecutionState* state)
     return shown ? shown : state->DataBlock();
 }
 
-static bool IsOneOf(uint32_t state, std::initializer_list<uint32_t> states) { return std::ranges::count(states, state); }
-
-static constexpr auto kIdleStates = {uint32_t(kKQIdle), uint32_t(kKQIdleReserved), uint32_t(kKQIdleReservedRunning)};
-
 TargetExecBehavior* NewDefaultExecBehavior() { return new (std::nothrow) DefaultExecBehavior; }
 
 // -- Run
@@ -45,7 +41,7 @@ MgErr DefaultExecBehavior::CanDoRunCommand(IKQExecutionState* state)
 {
     Gexon* const unit = state->OwnerKQ();
     const uint32_t now = state->GetKQExecState();
-    if (IsOneOf(now, {kKQActive, kKQReserved, kKQActiveReserved, kKQRunning, kKQRetrying, kKQActiveReservedRunning})) {
+    if (IsTaken(now) && now != kKQSuspended) {
         DBG_REPORT(kDPrintf, "DoRunCommand: " << DebugName(unit) << " can not be run. eState=" << DbgFmtHex(now));
         return kWrongStateErr;
     }
@@ -68,7 +64,7 @@ MgErr DefaultExecBehavior::DoRunCommand(IKQExecutionState* state, int32_t retryS
         return err;
     Gexon* const unit = state->OwnerKQ();
     const uint32_t now = state->GetKQExecState();
-    if (IsOneOf(now, kIdleStates)) {
+    if (IsAtRest(now)) {
         if (flushAutoSaves)
             Editor().FlushPendingAutoSaves(unit);
         return IsRunnableKQType(state->KQType()) ? Go(state->DataBlock()) : kWrongKQKindErr;
@@ -88,11 +84,11 @@ MgErr DefaultExecBehavior::DoFreeRunCommand(IKQExecutionState* state, int32_t)
     if (now == kKQBad || now == kKQReserved || (isSuspended && Editor().HasIndErr(unit)) ||
         (!isSuspended && !state->GetKQFreeRun() && Editor().HasCtrlErr(unit)))
         return kNoErr;
-    if (IsOneOf(now, {kKQActive, kKQActiveReserved, kKQActiveReservedRunning})) {
+    if (HasOwnRun(now)) {
         state->SetKQFreeRun(!state->GetKQFreeRun());
         return kNoErr;
     }
-    if (IsOneOf(now, kIdleStates)) {
+    if (IsAtRest(now)) {
         Editor().FlushPendingAutoSaves(unit);
         state->SetKQFreeRun(true);
         const MgErr err = Go(state->DataBlock());
@@ -189,8 +185,8 @@ MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, DataS
 MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
 {
     DSHeader* const header = dataSpace->Header();
-    const bool isActive = IsOneOf(GetKQExecState(header), {kKQActive, kKQActiveReserved, kKQRetrying, kKQActiveReservedRunning});
-    if (!isActive && !Server().IsKqroReentrantTargetRunning(dataSpace) && !header->invariantRunning)
+    const uint32_t state = GetKQExecState(header);
+    if (!HasOwnRun(state) && state != kKQRetrying && !Server().IsKqroReentrantTargetRunning(dataSpace) && !header->invariantRunning)
         return kWrongStateErr;
     if (IDebugger* const debugger = ExecUnits().GetDebugger(header->unit); debugger && debugger->IsHiliting())
         Editor().HInvalPanel(header->unit);
@@ -240,8 +236,7 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
     }
     if (state == kKQRetrying)
         return true;
-    const bool isActive = IsOneOf(state, {kKQActive, kKQActiveReserved, kKQActiveReservedRunning});
-    if (isActive || Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) || DSUnitKind(header) == kPxCallerKQ ||
+    if (HasOwnRun(state) || Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) || DSUnitKind(header) == kPxCallerKQ ||
         (state == kKQReserved && header->invariantRunning)) {
         if (OwnElementsRun(header, false))
             return true;
@@ -249,7 +244,7 @@ static bool HasToStop(DataSpace* dataSpace, int32_t wait)
             execution->SetKQFreeRun(false);
         return OwnElementsRun(header, true);
     }
-    if (!IsOneOf(state, kIdleStates))
+    if (!IsAtRest(state))
         DBG_REPORT(kDWarn, "unexpected eState in reset");
     return header->invariantRunning || OwnElementsRun(header, false);  // a host may say that it is idle
 }

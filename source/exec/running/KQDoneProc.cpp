@@ -150,7 +150,7 @@ void EndOfRun::BecomeIdle()
 void EndOfRun::Release()
 {
     IKQReservation& reservation = Component<IKQReservation>::Get();
-    if (m_state->GetKQExecState() & kKQActive)
+    if (HasOwnRun(m_state->GetKQExecState()))
         ExecUnits().SetKQWasActive(m_unit, true);
     reservation.ReserveUnreserveDS(m_dataSpace, false);
     m_state->SetKQIdle();

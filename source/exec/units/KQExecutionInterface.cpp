@@ -35,24 +35,17 @@ bool KQExecutionInterface::CloneListInstances() { return ExecUnits().CloneListIn
 
 bool KQExecutionInterface::CanReset() const
 {
-    switch (GetKQExecState()) {
-    case kKQActive:
-    case kKQActiveReserved:
-    case kKQSuspended:
-    case kKQRetrying:
-    case kKQResuming: return true;
-    case kKQIdle:
-    case kKQIdleReserved:
-    case kKQIdleReservedRunning: return freeRun || (dataBlock && Header()->running);
-    default: return dataBlock && Header()->running;
-    }
+    const uint32_t state = GetKQExecState();
+    if (HasOwnRun(state) || state == kKQSuspended || state == kKQRetrying || state == kKQResuming)
+        return true;
+    return (IsAtRest(state) && freeRun) || (dataBlock && Header()->running);
 }
 
 bool KQExecutionInterface::IsKQPaused() const
 {
     const uint32_t state = GetKQExecState();
-    const bool isActive = state == kKQActive || state == kKQActiveReserved || state == kKQRetrying || state == kKQResuming;
-    IDebugger* const debugger = isActive ? ExecUnits().GetDebugger(ownerKQ) : nullptr;
+    const bool goesOn = HasOwnRun(state) || state == kKQRetrying || state == kKQResuming;
+    IDebugger* const debugger = goesOn ? ExecUnits().GetDebugger(ownerKQ) : nullptr;
     return debugger && debugger->IsSingleStepping() && debugger->IsPaused();
 }
 
@@ -72,6 +65,10 @@ void KQExecutionInterface::SetKQExecState(uint32_t state, bool notify)
 void KQExecutionInterface::SetKQExecStatePrivate(uint32_t state, bool notify)
 {
     const uint32_t old = std::exchange(execState, state);
+#ifdef __SANITIZE_ADDRESS__  // tests run with it
+    if (!MayFollow(old, state))
+        DBG_REPORT(kDAbort, "A unit's state goes from " << int32_t(old) << " to " << int32_t(state));
+#endif
     Component<IEditor>::Get().KQExecStateIsChanging(ownerKQ, int32_t(state));
     if (notify)
         Notify_KQExecStateIsChanged(ownerKQ, old, state, 0);
@@ -169,8 +166,7 @@ void KQExecutionInterface::KQIsReservedClear()
     if (reservedCount)
         IncDecReservedCount(-1);
     if (!reservedCount) {
-        const bool runsByItself = GetKQExecState() & kKQActive && GetKQExecState() != kKQSuspended;  // whose number has that bit, too
-        if (!runsByItself)
+        if (!HasOwnRun(GetKQExecState()))
             SetKQIdle();
         SetKQExecState(GetKQExecState() & ~(kKQReserved | kKQRunning), false);
     }
@@ -242,9 +238,7 @@ MgErr KQExecutionInterface::CheckCanGo() const
     // Code that can't run would leave the unit active for ever, and what it lacks would be called. Who watches it may say that it can.
     if (!dataBlock || !Header()->procs || IsCompileBad() || ExecUnits().IsKQBad(ownerKQ))
         return kKQBadErr;
-    constexpr uint32_t kBusyStates = 1 << kKQActive | 1 << kKQReserved | 1 << kKQActiveReserved | 1 << kKQRunning |
-                                     1 << kKQRetrying | 1 << kKQActiveReservedRunning;
-    if (IsRunnableKQType(kqType) && kBusyStates >> state & 1) {
+    if (IsRunnableKQType(kqType) && IsTaken(state)) {
         DBG_REPORT(kDPrintf, "LocalGoRights: " << DbgFmtPStr(name().data()) << " can not be run. eState=" << DbgFmtHex(state));
         return kWrongStateErr;
     }

@@ -140,8 +140,7 @@ void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 
 static bool IsRunning(const Gexon* unit)
 {
-    const uint32_t state = unit ? Component<IGexon>::Get().GetKQExecState(unit) : 0;
-    return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning;
+    return unit && HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
 }
 
 // One unit may run because of another: whoever does not stop is tried again after all others, and harder.

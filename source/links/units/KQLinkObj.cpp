@@ -167,7 +167,7 @@ uint32_t KQLinkObj::QueuePriority()
         return base + kProbe;
     if (m_unit->IsClone())
         return base + kClone;
-    const bool isActive = m_unit->m_execution.execState & kKQActive;
+    const bool isActive = HasOwnRun(m_unit->m_execution.GetKQExecState());
     return base + kOther + (m_unit->Kind() == kPxCallerKQ ? 0 : kNoProxyCaller) + isActive;
 }
 
@@ -222,7 +222,7 @@ int32_t KQLinkObj::BroadcastNeedsRemoveTestClear()
 // Only its run keeps the unit. Without another question it would stay for good, and who replaces its file would go on with the old one.
 void KQLinkObj::AskAgain()
 {
-    if (m_unit->m_execution.GetKQExecState() & kKQActive)
+    if (HasOwnRun(m_unit->m_execution.GetKQExecState()))
         return CloseAtEndOfRun(m_unit);
     bool hasCallers = false;
     for (AllRefsIterator refs(GetRefdBy()); refs.More(); refs.Next())

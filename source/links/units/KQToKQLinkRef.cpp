@@ -158,7 +158,7 @@ uint32_t KQToStaticKQLinkRef::CompareOptions(const TDR&) const
 
 bool KQToStaticKQLinkRef::DoesBadRefeeCauseBadRefer() const
 {
-    return Calls() && !IsLenient() && !(Caller()->m_execution.execState & kKQInUse);
+    return Calls() && !IsLenient() && !IsInUse(Caller()->m_execution.GetKQExecState());
 }
 
 bool KQToStaticKQLinkRef::FitsCallee() const

@@ -45,8 +45,7 @@ void commands::Run(ClientCommand& command) { RunIfIdle(command.Unit()); }
 void commands::RunContinuously(ClientCommand& command)
 {
     KQExecutionInterface& execution = command.Unit()->m_execution;
-    const uint32_t state = execution.GetKQExecState();
-    const bool isAtRest = state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning;
+    const bool isAtRest = IsAtRest(execution.GetKQExecState());
     execution.SetKQFreeRun(isAtRest || !execution.GetKQFreeRun());
     if (isAtRest)
         RunIfIdle(command.Unit());

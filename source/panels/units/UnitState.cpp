@@ -27,7 +27,7 @@ HostUnitState GetHostUnitState(const Gexon& unit)
 {
     HostUnitState state = {};
     state.execState = unit.m_execution.GetKQExecState();
-    state.instrState = (unit.m_instrState & ~(state.execState & kKQInUse ? kKQEditing : KQInstrState())).GetBits();
+    state.instrState = (unit.m_instrState & ~(IsInUse(state.execState) ? kKQEditing : KQInstrState())).GetBits();
     state.reservedCount = int16_t(unit.m_execution.reservedCount + unit.m_execution.reservedCount2);
     PStrCpy(state.name, unit.m_identity.GetDelimitedNamePStr());
     state.executionRef = unit.m_execution.ServerRef();

@@ -11,7 +11,7 @@
 void SwitchModes(Gexon* unit)
 {
     const uint32_t state = unit->m_execution.GetKQExecState();
-    if (state & kKQInUse && unit->m_instrState & kKQEditing) {
+    if (IsInUse(state) && unit->m_instrState & kKQEditing) {
         unit->m_instrState &= ~kKQEditing;
         DBG_REPORT(kDPrintf, "SwitchModes: (" << unit << ") Coerced instrState to ~editing");
     }
@@ -53,7 +53,7 @@ void LeaveRemotePanelMode(Gexon* unit)
         FPObserver* const local = GetLocalFPObserver(each);
         if (each->m_remoteViewers || !local || !std::exchange(local->wasEdited, false) || each->m_instrState & kKQEditing)
             return;
-        if (each->m_execution.GetKQExecState() & kKQInUse)
+        if (IsInUse(each->m_execution.GetKQExecState()))
             each->m_instrState &= ~kKQRunMode;
         else
             SwitchModes(each);

@@ -99,7 +99,7 @@ static MgErr HandOverRelease(const KQMethodCall& call)
     DataSpace* const dataSpace = KQRefEffectiveDS(&call.ref, false);
     DataSpace* const top = dataSpace && IsLocalKQRef(ref) ? FindTopLevelDataSpace(dataSpace, false, nullptr) : nullptr;
     Gexon* const unit = top ? top->Header()->unit : nullptr;
-    if (!unit || unit->m_execution.GetKQExecState() <= kKQIdle)
+    if (!unit || !IsInUse(unit->m_execution.GetKQExecState()))
         return kArgErr;
     void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
     return HandOverCleanupProc(unit, CleanupOf(kReleaseKQRef), argument) ? kNoErr : kFailureErr;

@@ -16,6 +16,7 @@
 #include "server/properties/KQPropertyTable.h"
 #include "server/running/RunKQMethod.h"
 #include "text/strings/StringUtils.h"
+#include "units/KQDisposal.h"
 #include <algorithm>
 #include <memory>
 
@@ -75,7 +76,7 @@ static MgErr Abort(const KQMethodCall& call)
     if (ref.refFlags & kKQRefOwnChoiceOfDS)
         return Stop(call, ref.kqroFlags & kKqroRunning ? KQRefEffectiveDS(&ref, false) : ref.dataSpaceOverride);
     DataSpace* const own = call.unit.m_execution.dataBlock;
-    const bool runs = call.unit.m_execution.GetKQExecState() & kKQActive || (own && own->Header()->running);
+    const bool runs = KQIsActive(&call.unit);
     if (!runs && !ref.dataSpaceOverride)
         return kWrongStateErr;
     Component<IEditor>::Get().RemoveHiliteKQ(&call.unit);

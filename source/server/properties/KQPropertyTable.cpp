@@ -45,10 +45,10 @@ static uint32_t ExecStateOf(const KQRef& ref, const Gexon& unit)
 {
     constexpr uint32_t kRunsOnTop = 2, kRuns = 3;
     const uint32_t state = unit.m_execution.GetKQExecState();
-    if (state <= kKQIdle)
+    if (!IsInUse(state))
         return state;
     const DataSpace* const own = ref.dataSpaceOverride;
-    return state & kKQActive || (own && own->Header()->running) ? kRunsOnTop : kRuns;
+    return HasOwnRun(state) || (own && own->Header()->running) ? kRunsOnTop : kRuns;
 }
 
 static uint32_t TypeOf(const Gexon& unit)
@@ -138,7 +138,7 @@ static void MoveInLibrary(KQRef&, Gexon& unit, ValueCell value)
         return;
     if (unit.m_persistFlags2 & kKQClassPrivateData || value.IsTrue() != IsListedByItsLibrary(unit, name))
         Fail(kNotInThisSystemErr);
-    if (unit.m_execution.GetKQExecState() > kKQIdle)
+    if (IsInUse(unit.m_execution.GetKQExecState()))
         Fail(kWrongStateErr);
     if (value.IsTrue())
         ChangeKQNameByName(&unit, name, unit.m_identity.GetRawPath(), true, 0);

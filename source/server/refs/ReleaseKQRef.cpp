@@ -74,7 +74,7 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
     constexpr int16_t kNeverClosed = 3;
     if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, true, true))
         return;
-    const bool posts = unit->m_execution.GetKQExecState() > kKQIdle && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
+    const bool posts = IsInUse(unit->m_execution.GetKQExecState()) && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
     if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, false, posts))
         return;
     if (!posts)

@@ -7,6 +7,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
 #include "linker/graph/LinkTable.h"
+#include "units/KQDisposal.h"
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
 
@@ -63,7 +64,7 @@ static void CloneData(Gexon* original, Gexon* clone)
     MgErr err = kNoErr;
     clone->m_execution.dataBlock = DataSpaceClone(&err, clone, source);
     OrThrow(err);
-    if (source != own && !(original->m_execution.GetKQExecState() & kKQActive))  // while it runs, its code has them
+    if (source != own && !KQIsActive(original))  // while it runs, its code has them
         TakeDefaults(own, clone->m_execution.dataBlock);
 }
 

@@ -61,11 +61,10 @@ TEST(KQExecutionInterface, KnowsWhatCanBeReset)
     for (uint32_t state = 0; state < 16; state++) {
         Unit unit;
         unit.execution.execState = state;
-        const bool runs = state == kKQActive || state == kKQActiveReserved || state == kKQSuspended || state == kKQRetrying || state == kKQResuming;
-        const bool isIdle = state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning;
+        const bool runs = HasOwnRun(state) || state == kKQSuspended || state == kKQRetrying || state == kKQResuming;
         EXPECT_EQ(unit.execution.CanReset(), runs) << state;
         unit.execution.freeRun = true;
-        EXPECT_EQ(unit.execution.CanReset(), runs || isIdle) << state;
+        EXPECT_EQ(unit.execution.CanReset(), runs || IsAtRest(state)) << state;
     }
 }
 
