@@ -310,7 +310,8 @@ TEST_F(DeviceManager, ASilentDeviceCanBeAbortedClosedAndStopped)
         {"stop", [](DevRef, DevParamBlock*) { isStopped = true; }},
     };
     Start();
-    SetDeviceStopCheck([] { return isStopped.load(); });
+    static constexpr DevicePrograms kPrograms = {[] { return isStopped.load(); }, [](DevParamBlock*) {}, [](DevParamBlock*) {}};
+    SetDevicePrograms(&kPrograms);
     for (const auto& c : cases) {
         isStopped = false;
         DevRef device = Open("Serial", 1);
@@ -323,7 +324,30 @@ TEST_F(DeviceManager, ASilentDeviceCanBeAbortedClosedAndStopped)
         c.end(device, &block);
         reader.Join();
     }
-    SetDeviceStopCheck(nullptr);
+    SetDevicePrograms(nullptr);
+}
+
+// The program's memory may be gone afterwards.
+TEST_F(DeviceManager, AbortsWhatAStoppedProgramHasLeftPending)
+{
+    static DevParamBlock* pending;
+    static constexpr DevicePrograms kPrograms = {[] { return false; }, [](DevParamBlock* block) { pending = block; },
+                                                 [](DevParamBlock* block) { pending = pending == block ? nullptr : pending; }};
+    Start("useAsyncDeviceCalls=True\n");
+    SetDevicePrograms(&kPrograms);
+    DevRef device = Open("Serial", 1);
+    DevParamBlock block;
+    EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), 0);
+    EXPECT_FALSE(pending) << "it is over";
+    gDriver.finishesLater = true;
+    EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), kDevBusy);
+    ASSERT_EQ(pending, &block);
+    DevAbortOfStopped(pending);
+    EXPECT_EQ(block.result, 99);
+    EXPECT_FALSE(pending);
+    EXPECT_TRUE(gDriver.working.empty());
+    DevAbortOfStopped(&block);  // has no effect any more
+    SetDevicePrograms(nullptr);
 }
 
 TEST_F(DeviceManager, ADeviceThatOpensSlowlyHoldsUpNoOther)
