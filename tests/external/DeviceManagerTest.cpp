@@ -1,7 +1,7 @@
 #include "external/DeviceManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThEvent.h"
-#include "external/ReadObject.h"
+#include "external/InstalledDriver.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/SettingsServices.h"
@@ -89,19 +89,6 @@ protected:
     {
         EXPECT_EQ(DeviceManagerService()->Uninit(), kNoErr);
         EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
-    }
-
-    static void InstallDriver(const std::string& file, const char* name, QuadChar type = MakeQuadChar("JQSB"))
-    {
-        std::vector<char> object = ReadObject("driver.o");
-        UHandle code = DSNewHandle(uint32_t(object.size()));
-        std::ranges::copy(object, *code);
-        PathRef path(file, PathRef::kStringUnix);
-        int32_t refnum;
-        ASSERT_EQ(RCreateFile(&path, 1, 0, type, 0666), kNoErr);
-        ASSERT_EQ(ROpenFile(&path, 0, &refnum, nullptr, nullptr), kNoErr);
-        ASSERT_EQ(RAdd(code, refnum, MakeQuadChar("JQSB"), 128, PText(name)), kNoErr);
-        ASSERT_EQ(RCloseFile(refnum), kNoErr);
     }
 
     static DevRef Open(const char* name, int32_t unit, MgErr expected = kNoErr)
