@@ -2,6 +2,8 @@
 #include "app/events/MainLoop.h"
 #include "app/start/StartupSettings.h"
 #include "core/JQExcept.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThThread.h"
 #include "diagnostics/DebugTools.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
@@ -10,7 +12,9 @@
 #include "external/DeviceManager.h"
 #include "instruments/visa/VisaLibrary.h"
 #include "net/Errands.h"
+#include "platform/Tasks.h"
 #include "units/Gexon.h"
+#include <algorithm>
 #include <vector>
 
 // Empty also when another clump runs: that one ends by itself.
@@ -34,6 +38,15 @@ static void Tell(const QElement* clump)
     TellUser((unit ? unit->m_identity.FileName() : "A program") + " waits for a device that doesn't answer. The engine ends without it.", kDWarn);
 }
 
+// A clean-up may need a thread that doesn't come back.
+static int32_t EndAfterAWhile(void*)
+{
+    constexpr uint32_t kPatience = 3000;
+    ThSleep(kPatience);
+    GetProcessEnd()();
+    return 0;
+}
+
 void EndWithoutSilentDevices()
 {
     const ProcessEnd end = GetProcessEnd();
@@ -43,6 +56,8 @@ void EndWithoutSilentDevices()
     if (clumps.empty())
         return;
     std::ranges::for_each(clumps, Tell);
+    ThThread limit = nullptr;
+    (void)ThThreadCreate(&limit, EndAfterAWhile, nullptr, "Quormex End Thread");
     LeaveOutsideCalls();
     LetCallVisa(kVisaOnlyItsEnd);
     CallCleanupProcs(nullptr);  // their files are closed
@@ -53,6 +68,8 @@ void EndWithoutSilentDevices()
 
 void CloseDevicesElsewhere()
 {
-    for (const DevRef device : GetOpenDevices())
-        (void)CodeOf([=] { SendOnErrand([=] { (void)DevClose(device); }, nullptr, ErrandFor::kDevices); });
+    (void)CodeOf([] {  // those that remain are closed with their manager
+        for (const DevRef device : GetOpenDevices())
+            SendOnErrand([=] { (void)DevClose(device); }, nullptr, ErrandFor::kDevices);
+    });
 }

@@ -16,11 +16,12 @@ TEST_P(SilentDevices, DontKeepTheEngineFromEnding)
     InstallDriver("/c/fq-rt/system/Mute", "Mute", MakeQuadChar("JQSB"), "mute.o");
     std::filesystem::copy_file(UNIT_FILES "/strands.kq", disk / "strands.kq");
     std::ofstream(disk / "way.txt") << GetParam();
-    PutPrefs("[jqrt]\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/strands.kq\n");
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/strands.kq\n");
     Program engine(ENGINE_PROGRAM, RootFolder().c_str());
     ASSERT_TRUE(engine.WaitFor("goes by " + GetParam())) << engine.Seen();
-    if (GetParam() == "left" || GetParam() == "forgotten")
+    if (GetParam() == "left" || GetParam() == "forgotten") {
         ASSERT_TRUE(engine.WaitFor("strands.kq has ended")) << engine.Seen();
+    }
     engine.patience = std::chrono::minutes(1);
     EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
     std::ifstream file(disk / "measured.txt");

@@ -46,7 +46,7 @@ static void AskDevice(int unit)
 {
     struct Block { int reserved; short unit; struct Block* next; unsigned completion; int request; short result; } block;
     int error;
-    void* const opened = DevOpen("\5Mute", unit, &error);
+    void* const opened = DevOpen("\4Mute", unit, &error);
     if (unit)
         DevWrtRd(opened, &block, 0, 0, 0);
 }
