@@ -4,6 +4,8 @@
 #include "app/start/CrashReport.h"
 #include "app/start/StartUp.h"
 #include "core/JQExcept.h"
+#include "external/DeviceCalls.h"
+#include "files/manager/FileStream.h"
 #include "platform/Console.h"
 #include "platform/FileSystem.h"
 #include <atomic>
@@ -29,6 +31,14 @@ static void Interrupted(int signal)
         std::_Exit(128 + signal);
     WriteToConsoleFromHandler("\nStopping. Ctrl-C again ends the engine at once, also if a program doesn't stop.\n", 1000);
     WQuit();
+}
+
+// Other threads are inside of calls that wait for devices. What the process takes apart when it ends as usual may be theirs.
+static void EndAtOnce()
+{
+    WriteOutAllStreams();
+    std::fflush(stdout);
+    std::_Exit(0);
 }
 
 // Until then another engine may still be ending: both would drive the same machine. The lock goes with the process. It has a file of
@@ -62,8 +72,12 @@ static int Run(int argc, char** argv)
     if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN);  // it was started so that it stays when the terminal goes
     DescribeCrashes(DescribeCrash);
-    if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0)  // programs, libraries and targets are looked for beside it
+    SetProcessEnd(EndAtOnce);
+    if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for beside it
+        if (AnyDeviceCalls())
+            EndAtOnce();
         return 0;
+    }
     StartFailure failure = GetStartFailure();
     std::fprintf(stderr, "The engine did not start: %s failed with error %d\n", failure.step ? failure.step : "it", int(failure.err));
     return 1;

@@ -6,11 +6,14 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
 #include "core/times/Clock.h"
+#include "external/DeviceCalls.h"
 #include "external/DeviceDriver.h"
 #include "external/OutsideCode.h"
+#include "platform/Semaphores.h"
 #include "text/strings/PString.h"
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -25,9 +28,8 @@ struct DevRef_t {
     DriverFunctions functions;
     DevParamBlock* pending;  // requests that the driver has not finished
     ThEvent left;            // a caller has left
+    SEM_ID turn;             // of whoever waits for a request: the driver may know only one. He may take it again, from inside of the driver
     ThMutex mutex;           // held while a function of the driver runs, but for opening and closing
-    int32_t waits;           // of a task for its requests, more than one when the driver itself calls. Under the mutex
-    int32_t waiter;          // that task
     std::atomic<int32_t> aborts;  // who wants to get in between two prods
 };
 
@@ -38,9 +40,13 @@ static std::vector<DevRef> gOpenDrivers;
 static bool gIsRunning;
 static int32_t gUseAsyncDeviceCalls;
 
-static constinit DeviceStopCheck gStopCheck = nullptr;
-void SetDeviceStopCheck(DeviceStopCheck check) { gStopCheck = check; }
-static bool IsCallerStopped() { return gStopCheck && gStopCheck(); }
+static constinit std::atomic<const DevicePrograms*> gPrograms = nullptr;
+void SetDevicePrograms(const DevicePrograms* programs) { gPrograms = programs; }
+static bool IsCallerStopped()
+{
+    const DevicePrograms* const programs = gPrograms;
+    return programs && programs->isStopped();
+}
 
 // -- Who is inside
 
@@ -73,6 +79,7 @@ public:
     DevRef_t& operator*() const { return *m_device; }
 
 private:
+    const DeviceCall m_call;
     DevRef_t* m_device = nullptr;
 };
 
@@ -81,15 +88,20 @@ private:
 // Takes the first request out that fits. False: none does. Its caller may have gone at once, and the block with him.
 template <class Fits> static bool TakePending(DevRef_t& device, uint32_t* completion, Fits fits)
 {
-    ThMutexHolder lock(gOpenDriversMutex);
-    DevParamBlock** link = &device.pending;
-    while (*link && !fits(*link))
-        link = &(*link)->next;
-    DevParamBlock* block = *link;
-    if (block) {
-        *link = std::exchange(block->next, nullptr);
-        *completion = block->completion;
+    DevParamBlock* block = nullptr;
+    {
+        ThMutexHolder lock(gOpenDriversMutex);
+        DevParamBlock** link = &device.pending;
+        while (*link && !fits(*link))
+            link = &(*link)->next;
+        block = *link;
+        if (block) {
+            *link = std::exchange(block->next, nullptr);
+            *completion = block->completion;
+        }
     }
+    if (const DevicePrograms* const programs = gPrograms; programs && block && gUseAsyncDeviceCalls)
+        programs->ends(block);
     return block != nullptr;
 }
 
@@ -171,39 +183,45 @@ static int16_t CallToAbort(DevRef_t& device, DevParamBlock* block)
     return block->result;
 }
 
-// False: somebody else waits for a request of his, and the driver may know only one.
-static bool TryToBegin(DevRef_t& device, DevParamBlock* block, DevRequest request, uint32_t completion, bool waits, int16_t* result)
+// kNoErr: the caller has it, and gives it back.
+static MgErr AwaitTurn(DevRef_t& device)
 {
-    ThMutexHolder lock(device.mutex);
-    if (device.waits && device.waiter != taskIdSelf())
-        return false;
-    *result = Begin(device, block, request, completion);
-    if (waits && *result == kDevBusy) {
-        device.waiter = taskIdSelf();
-        device.waits++;
+    constexpr int32_t kLookAgainMs = 10;
+    while (semTake(device.turn, TicksForMillisecs(kLookAgainMs))) {
+        if (IsClosing(device))
+            return kDeviceNotOpenErr;
+        if (IsCallerStopped())
+            return kStoppedErr;
     }
-    return true;
+    return kNoErr;
 }
 
-static void EndWait(DevRef_t& device)
+static int16_t CallAndWait(DevRef_t& device, DevParamBlock* block, DevRequest request, uint32_t completion)
 {
-    ThMutexHolder lock(device.mutex);
-    device.waits--;
+    if (const int16_t result = Begin(device, block, request, completion); result != kDevBusy)
+        return result;
+    WorkOn(device, block);
+    return block->result;
+}
+
+static int16_t CallForLater(DevRef_t& device, DevParamBlock* block, DevRequest request, uint32_t completion)
+{
+    const DevicePrograms* const programs = gPrograms;
+    if (programs)
+        programs->begins(block);
+    const int16_t result = Begin(device, block, request, completion);
+    if (programs && result != kDevBusy)
+        programs->ends(block);
+    return result;
 }
 
 static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, bool async, uint32_t completion)
 {
     CallThWaitHook();
-    const bool waits = !async || !gUseAsyncDeviceCalls;
-    int16_t result = 0;
-    for (; !TryToBegin(device, block, request, completion, waits, &result); ThSleep(1))
-        if (const bool isClosing = IsClosing(device); isClosing || IsCallerStopped())
-            return block->result = isClosing ? kDeviceNotOpenErr : kStoppedErr;
-    if (waits && result == kDevBusy) {
-        WorkOn(device, block);
-        EndWait(device);
-        result = block->result;
-    }
+    if (const MgErr err = AwaitTurn(device))
+        return block->result = int16_t(err);
+    const int16_t result = (async && gUseAsyncDeviceCalls ? CallForLater : CallAndWait)(device, block, request, completion);
+    semGive(device.turn);
     CompleteFinished(device);
     return result;
 }
@@ -284,6 +302,22 @@ MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t)
     return kNoErr;
 }
 
+static DevRef FindPending(const DevParamBlock* block)
+{
+    ThMutexHolder lock(gOpenDriversMutex);
+    for (DevRef device : gOpenDrivers)
+        for (const DevParamBlock* pending = (*device)->pending; pending; pending = pending->next)
+            if (pending == block)
+                return device;
+    return nullptr;
+}
+
+void DevAbortOfStopped(DevParamBlock* block)
+{
+    if (const DevRef device = FindPending(block))
+        (void)DevAbort(device, block, 0);
+}
+
 void ProdDriver(DevRef device)
 {
     if (DeviceCaller caller(device); caller && !Prod(*caller))
@@ -310,6 +344,8 @@ static void DisposeDevice(DevRef device)
         ReleaseExternalCode(driver);
     ThEventDestroy((*device)->left);
     ThMutexDestroy((*device)->mutex);
+    if ((*device)->turn)
+        semDelete((*device)->turn);
     DSDisposeHandle(device);
 }
 struct DeviceDeletor {
@@ -323,7 +359,8 @@ static DevRef AddDevice(ConstPStr name, int16_t unit, EXT_CODE_HEADER* driver)
     if (!device)
         return nullptr;
     DevRef_t& record = **device.Get();
-    if (ThEventCreate(&record.left, 0, 0) || ThMutexCreate(&record.mutex, "device"))
+    record.turn = semMCreate(kSemQueuePriority | kSemInversionSafe);
+    if (!record.turn || ThEventCreate(&record.left, 0, 0) || ThMutexCreate(&record.mutex, "device"))
         return nullptr;
     PStrCpy(record.name, name);
     record.unit = unit;
@@ -394,6 +431,7 @@ static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
 
 DevRef DevOpen(ConstPStr name, int32_t unit, MgErr* err)
 {
+    const DeviceCall call;
     DevRef device = nullptr;
     MgErr result = name ? CodeOf([&] { return Open(name, int16_t(unit), &device); }) : kDriverErr;
     if (err)
@@ -437,6 +475,7 @@ static bool BeginClosing(DevRef device)
 
 MgErr DevClose(DevRef device)
 {
+    const DeviceCall call;
     if (!BeginClosing(device))
         return kDeviceNotOpenErr;
     SendCallersAway(**device);
@@ -446,6 +485,14 @@ MgErr DevClose(DevRef device)
     (*device)->driver->driver.openDevices--;
     DisposeDevice(device);
     return err;
+}
+
+std::vector<DevRef> GetOpenDevices()
+{
+    ThMutexHolder lock(gOpenDriversMutex);
+    std::vector<DevRef> devices;
+    std::ranges::copy_if(gOpenDrivers, std::back_inserter(devices), IsOpen);
+    return devices;
 }
 
 // -- The service
@@ -468,8 +515,11 @@ public:
     MgErr Uninit() override
     {
         while (DevRef device = FirstDevice())
-            if (DevClose(device) == kDeviceNotOpenErr)
-                ThSleep(1);  // somebody else is closing it
+            if (DevClose(device) == kDeviceNotOpenErr) {  // somebody else is closing it
+                if (!DeviceWaitLeft())
+                    break;
+                ThSleep(1);
+            }
         return kNoErr;
     }
 

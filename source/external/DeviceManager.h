@@ -4,6 +4,7 @@
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "core/Types.h"
+#include <vector>
 
 struct DevRef_t;
 using DevRef = DevRef_t**;
@@ -53,8 +54,15 @@ MgErr SetSignalHandler(...);  // kNotSupportedErr
 
 }  // extern "C"
 
-// Whether the program that calls is being stopped: its request is aborted then. Null: there are no programs.
-using DeviceStopCheck = bool (*)();
-void SetDeviceStopCheck(DeviceStopCheck check);
+// What the manager has to know of the programs that call. Null: there are none.
+struct DevicePrograms {
+    bool (*isStopped)();                    // the calling one is: its request is aborted then
+    void (*begins)(DevParamBlock* block);   // it goes on while its request is pending: when it is stopped, that has to be aborted
+    void (*ends)(DevParamBlock* block);     // the request has finished. On any thread
+};
+void SetDevicePrograms(const DevicePrograms* programs);
+void DevAbortOfStopped(DevParamBlock* block);  // which may have gone, unless it is still pending
+
+std::vector<DevRef> GetOpenDevices();
 
 IServiceObject* DeviceManagerService();

@@ -6,11 +6,15 @@
 #include "core/threads/Lock.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
+#include "core/times/Clock.h"
 #include "net/NCAddr.h"
+#include "platform/Tasks.h"
+#include <algorithm>
 #include <deque>
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -22,15 +26,18 @@ using ErrandPtr = std::unique_ptr<Errand>;
 class Errands {
 public:
     void Add(ErrandPtr errand);  // std::bad_alloc
+    bool AreDone();
 
 private:
     static int32_t Run(void* self);
+    void NoteThread();
     void Serve();
     ErrandPtr Next();
 
     Lock<"errands"> m_lock;
     std::deque<ErrandPtr> m_waiting;
     int32_t m_threads = 0;  // each ends when nothing waits
+    std::vector<int32_t> m_tasks;  // the same, and those that are about to end
 };
 
 }  // namespace
@@ -63,13 +70,29 @@ void Errands::Serve()
 {
     while (ErrandPtr errand = Next()) {
         (void)CodeOf([&] { errand->work(); });
-        Tell(std::move(errand));
+        if (errand->afterwards)
+            Tell(std::move(errand));
     }
+}
+
+bool Errands::AreDone()
+{
+    const std::lock_guard hold(m_lock);
+    return !m_threads && m_waiting.empty() && std::ranges::all_of(m_tasks, SysThreadHasEnded);
+}
+
+void Errands::NoteThread()
+{
+    const std::lock_guard hold(m_lock);
+    std::erase_if(m_tasks, SysThreadHasEnded);
+    m_tasks.push_back(taskIdSelf());
 }
 
 int32_t Errands::Run(void* self)
 {
-    static_cast<Errands*>(self)->Serve();
+    auto* const errands = static_cast<Errands*>(self);
+    (void)CodeOf([=] { errands->NoteThread(); });
+    errands->Serve();
     ThThreadDestroy(ThThreadGetCurrent());  // nobody waits for it
     return 0;
 }
@@ -88,10 +111,26 @@ void Errands::Add(ErrandPtr errand)
         Serve();  // slow, but nobody is forgotten
 }
 
+static Errands& ErrandsOf(ErrandFor whom)
+{
+    static Errands* const errands = new Errands[3];  // for ever: a look-up may outlast the engine
+    return errands[int32_t(whom)];
+}
+
 void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom)
 {
-    static Errands* const errands = new Errands[2];  // for ever: a look-up may outlast the engine
-    errands[int32_t(whom)].Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
+    ErrandsOf(whom).Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
+}
+
+bool AwaitErrands(ErrandFor whom, int32_t limitMs)
+{
+    const uint32_t begin = MilliSecs();
+    while (!ErrandsOf(whom).AreDone()) {
+        if (int32_t(MilliSecs() - begin) >= limitMs)
+            return false;
+        ThSleep(1);
+    }
+    return true;
 }
 
 namespace {

@@ -1,14 +1,17 @@
 // What waits for others, such as a name server: threads of their own do it, and the main loop hears the end. Several, so that one who is
-// silent doesn't hold up the rest. Programs may ask for any number of names that nobody answers: who has to be let in doesn't wait for them.
+// silent doesn't hold up the rest. Programs may ask for any number of names that nobody answers: who has to be let in doesn't wait for them,
+// nor do devices that have to be closed.
 #pragma once
 #include "core/Types.h"
 #include <functional>
 
-enum class ErrandFor { kPrograms, kNewcomers };
-constexpr int32_t kErrandThreads = 8;  // for each of the two
+enum class ErrandFor { kPrograms, kNewcomers, kDevices };
+constexpr int32_t kErrandThreads = 8;  // for each of them
 
-// The second is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
+// The second, which may be null, is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
 void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom = ErrandFor::kPrograms);
+// Until their threads have ended. False: some still work after that time.
+bool AwaitErrands(ErrandFor whom, int32_t limitMs);
 
 // The address of a machine, by its name. kInProgressErr: the answer comes later, and after that time it is kNetTimeoutErr (below 0: whenever
 // the name server gives up); else it isn't called. Main loop; std::bad_alloc

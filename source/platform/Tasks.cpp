@@ -456,8 +456,14 @@ void UsePlainLocale()
 
 // What programs have divided by zero before would else end the process as soon as a library wants such divisions to do so.
 OutsideCall::OutsideCall() : m_locale(uselocale(LC_GLOBAL_LOCALE)) { feholdexcept(&m_floats); }
+static constinit std::atomic<int32_t> gOnlyReturning = 0;  // the task's id; 0: all do
+void LeaveOutsideCalls() { gOnlyReturning = taskIdSelf(); }
+
 OutsideCall::~OutsideCall()
 {
     fesetenv(&m_floats);
     uselocale(static_cast<locale_t>(m_locale));
+    if (const int32_t only = gOnlyReturning.load(std::memory_order_relaxed)) [[unlikely]]
+        while (only != taskIdSelf())
+            taskDelay(INT32_MAX);
 }

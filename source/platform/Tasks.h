@@ -81,3 +81,5 @@ private:
     void* const m_locale;
     fenv_t m_floats;
 };
+// The process ends soon, and who is inside such a call doesn't come back from it any more. Only the calling thread does.
+void LeaveOutsideCalls();

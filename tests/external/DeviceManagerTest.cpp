@@ -1,7 +1,7 @@
 #include "external/DeviceManager.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/ThEvent.h"
-#include "external/ReadObject.h"
+#include "external/InstalledDriver.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/SettingsServices.h"
@@ -89,19 +89,6 @@ protected:
     {
         EXPECT_EQ(DeviceManagerService()->Uninit(), kNoErr);
         EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
-    }
-
-    static void InstallDriver(const std::string& file, const char* name, QuadChar type = MakeQuadChar("JQSB"))
-    {
-        std::vector<char> object = ReadObject("driver.o");
-        UHandle code = DSNewHandle(uint32_t(object.size()));
-        std::ranges::copy(object, *code);
-        PathRef path(file, PathRef::kStringUnix);
-        int32_t refnum;
-        ASSERT_EQ(RCreateFile(&path, 1, 0, type, 0666), kNoErr);
-        ASSERT_EQ(ROpenFile(&path, 0, &refnum, nullptr, nullptr), kNoErr);
-        ASSERT_EQ(RAdd(code, refnum, MakeQuadChar("JQSB"), 128, PText(name)), kNoErr);
-        ASSERT_EQ(RCloseFile(refnum), kNoErr);
     }
 
     static DevRef Open(const char* name, int32_t unit, MgErr expected = kNoErr)
@@ -310,7 +297,8 @@ TEST_F(DeviceManager, ASilentDeviceCanBeAbortedClosedAndStopped)
         {"stop", [](DevRef, DevParamBlock*) { isStopped = true; }},
     };
     Start();
-    SetDeviceStopCheck([] { return isStopped.load(); });
+    static constexpr DevicePrograms kPrograms = {[] { return isStopped.load(); }, [](DevParamBlock*) {}, [](DevParamBlock*) {}};
+    SetDevicePrograms(&kPrograms);
     for (const auto& c : cases) {
         isStopped = false;
         DevRef device = Open("Serial", 1);
@@ -323,7 +311,30 @@ TEST_F(DeviceManager, ASilentDeviceCanBeAbortedClosedAndStopped)
         c.end(device, &block);
         reader.Join();
     }
-    SetDeviceStopCheck(nullptr);
+    SetDevicePrograms(nullptr);
+}
+
+// The program's memory may be gone afterwards.
+TEST_F(DeviceManager, AbortsWhatAStoppedProgramHasLeftPending)
+{
+    static DevParamBlock* pending;
+    static constexpr DevicePrograms kPrograms = {[] { return false; }, [](DevParamBlock* block) { pending = block; },
+                                                 [](DevParamBlock* block) { pending = pending == block ? nullptr : pending; }};
+    Start("useAsyncDeviceCalls=True\n");
+    SetDevicePrograms(&kPrograms);
+    DevRef device = Open("Serial", 1);
+    DevParamBlock block;
+    EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), 0);
+    EXPECT_FALSE(pending) << "it is over";
+    gDriver.finishesLater = true;
+    EXPECT_EQ(DevWrtRd(device, &block, 0, 1, 0), kDevBusy);
+    ASSERT_EQ(pending, &block);
+    DevAbortOfStopped(pending);
+    EXPECT_EQ(block.result, 99);
+    EXPECT_FALSE(pending);
+    EXPECT_TRUE(gDriver.working.empty());
+    DevAbortOfStopped(&block);  // has no effect any more
+    SetDevicePrograms(nullptr);
 }
 
 TEST_F(DeviceManager, ADeviceThatOpensSlowlyHoldsUpNoOther)

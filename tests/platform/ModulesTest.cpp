@@ -239,7 +239,10 @@ TEST(Modules, BringThoseThatTheyAreLinkedWith)
     const MODULE_ID asks = moduleFindByName("asks.out");
     ASSERT_NE(asks, nullptr);
     EXPECT_EQ(FindIn<int()>(asks, "AskCounter")(), 1);
-    EXPECT_EQ(FindIn<int()>(moduleFindByName("counts.out"), "Count")(), 2) << "there is one of it";
+    const MODULE_ID counts = moduleFindByName("counts.out");
+    EXPECT_EQ(FindIn<int()>(counts, "Count")(), 2) << "there is one of it";
+    for (const MODULE_ID module : {asks, counts})
+        EXPECT_EQ(VxFreeLibrary(module, 0), 0);
 }
 
 TEST(Modules, ThatMissEachOtherAreNotLoaded)

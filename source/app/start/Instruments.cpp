@@ -1,11 +1,47 @@
 #include "app/start/Instruments.h"
+#include "app/start/SilentDevices.h"
+#include "core/JQExcept.h"
+#include "core/threads/ThEvent.h"
+#include "core/times/Clock.h"
 #include "exec/calls/ResetList.h"
+#include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
+#include "external/DeviceCalls.h"
 #include "external/DeviceManager.h"
 #include "instruments/ImageSessions.h"
 #include "instruments/gpib/GPIBBoards.h"
 #include "instruments/visa/VisaOpening.h"
 #include "instruments/visa/VisaSearch.h"
+#include "net/Errands.h"
+#include <atomic>
+#include <memory>
+
+// -- Requests of the old kind that go on while their programs do
+
+// The program's memory isn't its own any more when the main loop has been here. A driver that takes longer for that isn't waited for.
+static void AbortAtStop(void* block)
+{
+    constexpr uint32_t kPatience = 1000;
+    const uint32_t begin = MilliSecs();
+    (void)CodeOf([=] {
+        const auto isDone = std::make_shared<std::atomic<bool>>(false);
+        SendOnErrand([=] { DevAbortOfStopped(static_cast<DevParamBlock*>(block)), *isDone = true; }, nullptr, ErrandFor::kDevices);
+        while (!*isDone && MilliSecs() - begin < kPatience)
+            ThSleep(1);
+    });
+}
+
+static constexpr DevicePrograms kDevicePrograms = {.isStopped = IsCurrentClumpStopped,
+                                                   .begins = [](DevParamBlock* block) { (void)RTSetCleanupProc(AbortAtStop, block, kCleanupOnReset); },
+                                                   .ends = [](DevParamBlock* block) { (void)RTSetCleanupProc(AbortAtStop, block, kCleanupRemove); }};
+
+// -- The start and the end
+
+static void EndLongCalls()
+{
+    VisaEndCallsForResets();
+    EndWithoutSilentDevices();
+}
 
 MgErr StartInstruments()
 {
@@ -16,8 +52,8 @@ MgErr StartInstruments()
         err = OculRegistryInit();
     if (err)
         return err;
-    SetDeviceStopCheck(IsCurrentClumpStopped);
-    SetLongResetHook(VisaEndCallsForResets);
+    SetDevicePrograms(&kDevicePrograms);
+    SetLongResetHook(EndLongCalls);
     Component<ITagResources>::Provide(GetVisaTagResources());
     return kNoErr;
 }
@@ -28,7 +64,9 @@ void StopInstruments()
 {
     Component<ITagResources>::Provide(nullptr);
     SetLongResetHook(nullptr);
-    SetDeviceStopCheck(nullptr);
+    SetDevicePrograms(nullptr);
+    BeginLastDeviceWaits();
+    CloseDevicesElsewhere();
     OculRegistryUninit();
     GPIBUninit();
     VisaMgrUninit();

@@ -311,12 +311,9 @@ static MgErr StartSettings()
     return kNoErr;
 }
 
-// Clients may have changed these two for good. After a failed start there is nothing worth keeping.
 static void StopSettings()
 {
-    if (gJQReady > 0)
-        for (const SettingId id : {SettingId(348), SettingId(328)})
-            (void)SaveSetting(id);
+    SaveChangedSettings();
     const std::lock_guard hold(gAccessPatternsLock);  // modules may still ask who may connect
     DisposeSettings();
 }

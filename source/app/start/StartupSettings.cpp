@@ -1,8 +1,10 @@
 #include "app/start/StartupSettings.h"
 #include "app/folders/StandardFolders.h"
+#include "app/start/StartUp.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/IniFile.h"
+#include "config/Settings.h"
 #include "context/ContextImports.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -118,4 +120,11 @@ void PrependAppFoldersToPath()
     const std::string text = folder.ToString(PathRef::kStringUnix);
     AddLibraryFolder((text + "/data").c_str());
     AddLibraryFolder(text.c_str());
+}
+
+void SaveChangedSettings()
+{
+    if (gJQReady > 0)
+        for (const SettingId id : {SettingId(348), SettingId(328)})
+            (void)SaveSetting(id);
 }

@@ -11,4 +11,6 @@ MgErr InitStartupAppSettings();
 // Names the rules about who may connect that zero bytes in the settings may have taken: until somebody sets them again, others hold.
 void TellOfLostRules();
 
+void SaveChangedSettings();  // what clients may have changed for good. Nothing after a failed start: it has nothing worth keeping
+
 void PrependAppFoldersToPath();  // shared libraries are looked for beside the application, too, and in "data" there

@@ -30,7 +30,8 @@ public:
         if (stream->m_nextListed)
             stream->m_nextListed->m_formerListed = stream->m_formerListed;
     }
-    ~WrittenStreams()
+    ~WrittenStreams() { WriteOutAll(); }
+    static void WriteOutAll()
     {
         std::lock_guard lock(s_lock);
         for (FileStream* stream = s_first; stream; stream = stream->m_nextListed)
@@ -43,6 +44,7 @@ private:
     static constinit inline FileStream* s_first = nullptr;
 };
 static WrittenStreams gAtEnd;
+void WriteOutAllStreams() { WrittenStreams::WriteOutAll(); }
 
 MgErr FileStream::Close()
 {

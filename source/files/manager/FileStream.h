@@ -99,4 +99,6 @@ private:
     uint8_t m_bytes[kRoom];
 };
 
+void WriteOutAllStreams();  // for who ends the process at once. Those that others just use are left out
+
 using FileHolder = std::lock_guard<FileStreamLock>;

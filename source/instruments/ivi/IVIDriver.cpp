@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
+#include "external/DeviceCalls.h"
 #include "external/ExtFuncName.h"
 #include "external/ModuleEntries.h"
 #include "instruments/visa/VisaCalls.h"
@@ -15,12 +16,21 @@ IVIDriver::~IVIDriver() { UnloadExternalLib(m_library); }
 
 int32_t IVIDriver::GetSpecificSession(uint32_t, uint32_t*) const { return kVisaInvalidObject; }
 
+namespace {
+
+struct IVICall {
+    const DeviceCall call;
+    const OutsideCall scope;
+};
+
+}  // namespace
+
 template <class... Params, class... Args> static IVIStatus CallDriver(int32_t (*function)(Params...), Args... args)
 {
     if (!function)
         return {kResourceNotFoundErr};
     CallThWaitHook();  // it may talk to the instrument
-    const OutsideCall scope;
+    const IVICall scope;
     return {function(args...), true};
 }
 
@@ -129,6 +139,7 @@ public:
     bool CanExplain() const { return m_entries.getError || (m_entries.getErrorInfo && m_entries.errorMessage); }
     std::string Explain(uint32_t session, int32_t status) const override
     {
+        const IVICall scope;
         return m_entries.getError ? Describe(session, status) : DescribeInPieces(session, status);
     }
 
@@ -224,6 +235,7 @@ private:
         if (!m_entries.set)
             return {kResourceNotFoundErr};
         CallThWaitHook();
+        const IVICall scope;
         return Cleared(place, {m_entries.set(place.session, place.channel, place.attribute, kOptions, value), true});
     }
     IVIStatus Cleared(const IVIPlace& place, IVIStatus status) const

@@ -1,6 +1,9 @@
 #include "instruments/visa/VisaLibrary.h"
+#include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "external/ExtCode.h"
+#include "net/Errands.h"
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -26,9 +29,19 @@ VisaCallScope::VisaCallScope(VisaCallers last)
     m_isLetIn = gCallers <= last;
 }
 VisaCallScope::~VisaCallScope() { gCallsInside--; }
-VisaLibraryUser::VisaLibraryUser() { gCallsInside++; }
-VisaLibraryUser::~VisaLibraryUser() { gCallsInside--; }
 void LetCallVisa(VisaCallers callers) { gCallers = callers; }
+
+void CallVisaElsewhere(const std::function<void()>& work) noexcept
+{
+    if (CodeOf([&] { SendOnErrand(work, nullptr, ErrandFor::kDevices); }))
+        (void)CodeOf([&] { work(); });
+}
+
+bool AwaitVisaElsewhere()
+{
+    constexpr int32_t kLongest = 10'000;
+    return AwaitErrands(ErrandFor::kDevices, std::min(DeviceWaitLeft(), kLongest));
+}
 
 static MgErr LoadVisa()
 {
@@ -88,18 +101,24 @@ MgErr StartVisaLibrary()
 // False: some call never ends.
 static bool WaitForCallsInside()
 {
-    for (int32_t waits = 0; gCallsInside && waits < 1000; waits++)
+    for (int32_t waits = 0; gCallsInside && waits < 1000 && DeviceWaitLeft(); waits++)
         ThSleep(1);
     return !gCallsInside;
+}
+
+static void CloseManagers()
+{
+    for (std::atomic<uint32_t>* const manager : {&gVISATagRMSesn, &gDefaultRMSesn})
+        if (const uint32_t session = manager->exchange(0))
+            (void)CallVisaUntil(kVisaOnlyItsEnd, &VisaCalls::viClose, session);
 }
 
 bool StopVisaLibrary()
 {
     LetCallVisa(kVisaOnlyItsEnd);
-    const bool isEmpty = WaitForCallsInside();
-    for (std::atomic<uint32_t>* const manager : {&gVISATagRMSesn, &gDefaultRMSesn})
-        if (const uint32_t session = manager->exchange(0))
-            (void)CallVisaUntil(kVisaOnlyItsEnd, &VisaCalls::viClose, session);
+    const bool wasEmpty = WaitForCallsInside();
+    CallVisaElsewhere(CloseManagers);
+    const bool isEmpty = AwaitVisaElsewhere() && wasEmpty;
     ExtLib_t* const library = std::exchange(gVLibHandle, nullptr);
     const ThMutex locks[] = {std::exchange(gVisaRights, nullptr), std::exchange(gFindRsrcRights, nullptr)};
     if (!isEmpty)

@@ -6,9 +6,11 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/threads/ThMutex.h"
+#include "external/DeviceCalls.h"
 #include "instruments/visa/VisaCalls.h"
 #include "platform/Tasks.h"
 #include <atomic>
+#include <functional>
 #include <type_traits>
 
 extern VisaCalls gVisaLib;                    // filled when the library is loaded
@@ -26,7 +28,7 @@ enum VisaCallers : int32_t { kVisaServesAll, kVisaOnlyCloses, kVisaOnlyItsEnd };
 void LetCallVisa(VisaCallers callers);
 
 [[nodiscard]] MgErr StartVisaLibrary();  // only the locks
-bool StopVisaLibrary();  // closes the managers. False: a call is still inside after a second, and the library stays
+bool StopVisaLibrary();  // closes the managers. False: a call is still inside after a while, and the library stays
 
 // Counts a call as long as it is inside.
 class VisaCallScope {
@@ -39,15 +41,8 @@ public:
 
 private:
     bool m_isLetIn;
+    const DeviceCall m_call;
     const OutsideCall m_scope;
-};
-
-// Keeps the library, as a call inside does, for one that comes from another thread.
-class VisaLibraryUser {
-public:
-    VisaLibraryUser();
-    ~VisaLibraryUser();
-    VisaLibraryUser(const VisaLibraryUser&) = delete;
 };
 
 // For several calls in one scope.
@@ -81,3 +76,8 @@ template <class Result, class... Params, class... Args> int32_t CallVisa(Result 
 
 // Sessions, lists and events.
 inline int32_t CloseVisaObject(uint32_t object) { return CallVisaUntil(kVisaOnlyCloses, &VisaCalls::viClose, object); }
+
+// An instrument that has been unplugged may keep the library for seconds, and the main loop serves everybody: so other threads do what calls
+// it and isn't done by a clump. Here only if there is no memory for that.
+void CallVisaElsewhere(const std::function<void()>& work) noexcept;
+bool AwaitVisaElsewhere();  // false: some of that is still under way, though the engine's end has waited long enough

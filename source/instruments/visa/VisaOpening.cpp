@@ -1,11 +1,11 @@
 #include "instruments/visa/VisaOpening.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "exec/systems/QElement.h"
 #include "instruments/ivi/IVIReferences.h"
 #include "instruments/visa/VisaReferences.h"
-#include "net/Errands.h"
 #include "objects/IsARefnum.h"
 #include "objects/sessions/Opener.h"
 #include "text/strings/StringUtils.h"
@@ -63,7 +63,7 @@ int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStat
 
 // -- Opening
 
-static void CloseWithProgram(void* refnum) { (void)VisaClose(static_cast<RefObject*>(refnum)); }
+static void CloseWithProgram(void* refnum);
 void VCloseWithProgram(RefObject* refnum)
 {
     constexpr int32_t kAutoClose = 192;
@@ -200,21 +200,25 @@ int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const
 
 // -- Closing
 
+static VisaLostSession TakeSessionOf(RefObject* refnum)
+{
+    VisaLostSession lost;
+    const ThMutexHolder hold(gRefObjMutex);
+    if (RefObjLookupRefnum(refnum, false))
+        lost = VDetachSession(refnum);
+    if (lost.session && lost.endsReference) {
+        VForgetRecord(refnum);
+        RemoveRefObj(refnum, false);
+    }
+    return lost;
+}
+
 int32_t VisaClose(RefObject* refnum)
 {
     if (!gDefaultRMSesn)
         if (const int32_t status = VisaInitRM())
             return status;
-    VisaLostSession lost;
-    {
-        const ThMutexHolder hold(gRefObjMutex);
-        if (RefObjLookupRefnum(refnum, false))
-            lost = VDetachSession(refnum);
-        if (lost.session && lost.endsReference) {
-            VForgetRecord(refnum);
-            RemoveRefObj(refnum, false);
-        }
-    }
+    VisaLostSession lost = TakeSessionOf(refnum);
     if (!lost.session)
         return kVisaNullObject;
     VForgetCleanups(refnum);
@@ -222,6 +226,22 @@ int32_t VisaClose(RefObject* refnum)
 }
 
 using LostSessions = std::vector<VisaLostSession>;
+
+static void CloseElsewhere(LostSessions all)
+{
+    for (VisaLostSession& lost : all)
+        if (CodeOf([&] {
+                const auto session = std::make_shared<VisaLostSession>(std::move(lost));
+                CallVisaElsewhere([session] { (void)CloseInLibrary(session.get()); });
+            }))
+            (void)CloseInLibrary(&lost);  // there is no memory even for that
+}
+
+static void CloseWithProgram(void* refnum)
+{
+    if (VisaLostSession lost = TakeSessionOf(static_cast<RefObject*>(refnum)); lost.session)
+        CloseElsewhere({std::move(lost)});
+}
 
 // Those of which it is true. The caller of the condition holds the mutex.
 template <class Condition> static LostSessions DetachAllThat(Condition condition)
@@ -234,35 +254,13 @@ template <class Condition> static LostSessions DetachAllThat(Condition condition
     return all;
 }
 
-// An instrument that has been unplugged may keep the library for seconds, and the main loop serves everybody.
-static void CallElsewhere(int32_t (*call)(VisaLostSession*), VisaLostSession session)
-{
-    struct Work {
-        const VisaLibraryUser user;
-        VisaLostSession session;
-    };
-    auto work = std::make_shared<Work>();
-    work->session = std::move(session);
-    SendOnErrand(
-        [call, work = std::move(work)]() mutable {
-            (void)call(&work->session);
-            work.reset();  // here, for the engine may end before it hears of this
-        },
-        [] {});
-}
-static void CloseElsewhere(LostSessions all)
-{
-    for (VisaLostSession& lost : all)
-        CallElsewhere(CloseInLibrary, std::move(lost));
-}
-
-static int32_t EndCalls(VisaLostSession* session)
+static void EndCalls(const VisaHold& hold)
 {
     constexpr uint32_t kAllCalls = 0;
-    const int32_t status = CallVisa(&VisaCalls::viTerminate, session->session, uint16_t(0), kAllCalls);
-    const ThMutexHolder hold(gRefObjMutex);
-    session->record->endsDone++;
-    return status;
+    if (!VIsClosed(hold))
+        (void)CallVisa(&VisaCalls::viTerminate, hold.session, uint16_t(0), kAllCalls);
+    const ThMutexHolder lock(gRefObjMutex);
+    hold.record->endsDone++;
 }
 
 static bool IsStoppedClump(const VisaWaitingClump& clump) { return VIsBeingReset(clump.clump); }
@@ -302,17 +300,17 @@ static bool TellThoseBeingReset(VisaSesnRecord* record)
 void VisaEndCallsForResets()
 {
     CloseElsewhere(DetachAllThat(IsHeldUp));
-    LostSessions waiting;
+    std::vector<VisaHold> waiting;
     {
         const ThMutexHolder hold(gRefObjMutex);
         for (int32_t i = 0, count = RefObjListCount(true); i < count; i++)
             if (RefObject* const object = RefObjAt(i, true); HasVisaSession(*object) && TellThoseBeingReset(object->visaRecord)) {
-                waiting.push_back({.record = object->visaRecord, .session = object->visaRecord->session});
+                waiting.push_back({object->visaRecord, object->visaRecord->session});
                 object->visaRecord->endsBegun++;
             }
     }
-    for (VisaLostSession& session : waiting)
-        CallElsewhere(EndCalls, std::move(session));
+    for (const VisaHold& hold : waiting)
+        CallVisaElsewhere([hold] { EndCalls(hold); });
 }
 
 // -- The manager
@@ -346,8 +344,8 @@ static void ForgetRecords()
 
 void VisaMgrUninit()
 {
-    for (VisaLostSession& lost : DetachAllThat([](const VisaSesnRecord&) { return true; }))
-        (void)CloseInLibrary(&lost);
+    CloseElsewhere(DetachAllThat([](const VisaSesnRecord&) { return true; }));
+    (void)AwaitVisaElsewhere();
     IVIUninit();
     const bool hasGone = StopVisaLibrary();
     ForgetRecords();

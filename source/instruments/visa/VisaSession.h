@@ -56,6 +56,7 @@ struct VisaSesnRecord : RefCounted<VisaSesnRecord> {
     std::vector<VisaTransferEnd> earlyEnds;  // whose transfer is starting, and doesn't know its number yet
     std::vector<VisaWaitingClump> waiting;
     uint32_t endsBegun = 0, endsDone = 0;    // of all calls that were inside, for a program that was stopped
+    std::atomic<int32_t> transferEnds = 0;   // that the library is being told of, since the transfers' program has ended
     UnitAccessRec* turn = nullptr;   // of sessions that no board serialises; made for the first clump that asks
 
 private:

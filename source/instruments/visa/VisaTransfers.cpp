@@ -1,5 +1,6 @@
 #include "instruments/visa/VisaTransfers.h"
 #include "core/DebugStream.h"
+#include "core/threads/ThEvent.h"
 #include "core/times/Clock.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
@@ -168,9 +169,24 @@ static void EndWithProgram(void* number)
     const VisaTransferPtr transfer = FindByNumber(uint32_t(reinterpret_cast<uintptr_t>(number)), &hold);
     if (!transfer)
         return;
-    if (const uint32_t job = transfer->job)
-        (void)CallVisa(&VisaCalls::viTerminate, hold.session, uint16_t(0), job);
+    if (const uint32_t job = transfer->job) {
+        hold.record->transferEnds++;
+        CallVisaElsewhere([=] {
+            if (!VIsClosed(hold))
+                (void)CallVisa(&VisaCalls::viTerminate, hold.session, uint16_t(0), job);
+            hold.record->transferEnds--;
+        });
+    }
     LetGo(hold, transfer);
+}
+
+// Until then the next answer would go to a transfer that nobody asks for any more.
+static void AwaitTransferEnds(const VisaSesnRecord& record)
+{
+    constexpr uint32_t kLongest = 5000;
+    const uint32_t begin = record.transferEnds ? MilliSecs() : 0;
+    while (record.transferEnds && MilliSecs() - begin < kLongest && !IsCurrentClumpStopped())
+        ThSleep(1);
 }
 static void* NumberOf(const VisaTransfer& transfer) { return reinterpret_cast<void*>(uintptr_t(transfer.number)); }
 static void ForgetCleanup(const VisaTransfer& transfer)
@@ -192,6 +208,7 @@ public:
     int32_t Run(RefObject* refnum, const TDR& type);
 
 private:
+    bool HasTimeLeft(uint32_t begin);
     void MoveAndWait(uint32_t size);
     int32_t Wait();
     int32_t Start();
@@ -250,9 +267,21 @@ static MgErr MakeEmpty(LStrHandle* data)
     return kNoErr;
 }
 
+// The library would give a call that goes on all of the session's time again.
+bool VisaIO::HasTimeLeft(uint32_t begin)
+{
+    uint32_t timeout = 0;
+    (void)CallVisa(&VisaCalls::viGetAttribute, m_hold.session, uint32_t(kVisaTimeoutAttribute), static_cast<void*>(&timeout));
+    const bool hasTime = timeout == kVisaNoTimeout || MilliSecs() - begin < timeout;
+    if (!hasTime)
+        m_state->status = kVisaTimeout;
+    return hasTime;
+}
+
 // Adds to *m_count what went over, also before an end that was meant for somebody else.
 void VisaIO::MoveAndWait(uint32_t size)
 {
+    const uint32_t begin = MilliSecs();
     VisaWait wait(m_hold.record);
     do {
         uint8_t* const data = LHStrBuf(*m_data) + *m_count;
@@ -260,7 +289,7 @@ void VisaIO::MoveAndWait(uint32_t size)
         m_state->status = m_isRead ? CallVisa(&VisaCalls::viRead, m_hold.session, data, size - *m_count, &count)
                                    : CallVisa(&VisaCalls::viWrite, m_hold.session, data, size - *m_count, &count);
         *m_count += count;
-    } while (m_state->status == kVisaAborted && *m_count < size && wait.WasEndedForOthers() && !VIsClosed(m_hold));
+    } while (m_state->status == kVisaAborted && *m_count < size && wait.WasEndedForOthers() && !VIsClosed(m_hold) && HasTimeLeft(begin));
 }
 
 int32_t VisaIO::Wait()
@@ -480,6 +509,8 @@ int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
         m_state->pending = m_state->deadline = 0;
     if (begins && status < 0)
         return status;
+    if (begins)
+        AwaitTransferEnds(*m_hold.record);
     const bool isAsync = gVisaLib.viReadAsync && gVisaLib.viWriteAsync;
     if (begins && !isAsync)
         DBG_REPORT(kDPrintf, "VISA Read/Write operations will be synchronous.");

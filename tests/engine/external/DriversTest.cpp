@@ -1,9 +1,7 @@
 // Programs read from devices through drivers that fail in every way.
 #include "engine/support/RunningEngine.h"
 #include "external/DeviceManager.h"
-#include "external/ReadObject.h"
-#include "files/resources/ResourceManager.h"
-#include "support/Texts.h"
+#include "external/InstalledDriver.h"
 #include "support/TimeLimit.h"
 #include <set>
 #include <stdexcept>
@@ -57,20 +55,6 @@ namespace {
 class Drivers : public RunningEngine {
 protected:
     Drivers() : RunningEngine("RT_FPProtocol.Port=0\n") {}
-    static void Install(const char* name)
-    {
-        const std::vector<char> object = ReadObject("driver.o");
-        const UHandle code = DSNewHandle(uint32_t(object.size()));
-        std::ranges::copy(object, *code);
-        const PathRef path(std::string("/c/fq-rt/system/") + name, PathRef::kStringUnix);
-        constexpr QuadChar kCode = MakeQuadChar("JQSB");
-        int32_t file = 0;
-        ASSERT_EQ(RCreateFile(&path, 1, 0, kCode, 0666), kNoErr);
-        ASSERT_EQ(ROpenFile(&path, 0, &file, nullptr, nullptr), kNoErr);
-        ASSERT_EQ(RAdd(code, file, kCode, 128, PText(name)), kNoErr);
-        ASSERT_EQ(RCloseFile(file), kNoErr);
-    }
-
     const TimeLimit m_limit;
 };
 
@@ -79,7 +63,7 @@ protected:
 TEST_F(Drivers, EndTheCallAlsoWhenTheyThrowEachTime)
 {
     enum Terminal { kOpened, kResult, kDevice };
-    Install("Scale");
+    InstallDriver("/c/fq-rt/system/Scale", "Scale");
     Gexon* const program = Load("weighs.kq");
     const struct { int throws, result, closed; } cases[] = {
         {0, 7, kNoErr},

@@ -199,11 +199,53 @@ TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
     RemoveUnit(unit);
 }
 
+// It keeps everybody who ends something there; the main loop serves others meanwhile.
+TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
+{
+    const TimeLimit limit;
+    Gexon* const unit = Load("talk.kq");
+    LText deaf("DEAF 600000"), still("STILL"), question("*IDN?");
+    Set(unit, kLate, deaf.h);
+    Set(unit, kQuestion, still.h);
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunUntil([=, this] { return m_standIn->Reads() == 1; });
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(m_standIn->Reads(), 1);
+    Set(unit, kLate, question.h);
+    Set(unit, kQuestion, question.h);
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    Tell("GPIB2::5::INSTR", "HEAR");
+    RunUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, kFault), 0);
+    EXPECT_EQ(Get(unit, kAnswers), 1) << "its own: nobody else was left to take it";
+    RemoveUnit(unit);
+}
+
 // Sites can have sessions closed that programs forget.
 class ClosingInstruments : public InstrumentsRunTest {
 protected:
     ClosingInstruments() : InstrumentsRunTest("visa.autoClose=True\n") {}
 };
+TEST_F(ClosingInstruments, CloseAlsoWhenOneStandsStill)
+{
+    const TimeLimit limit;
+    uint32_t other = 0;
+    ASSERT_EQ(VisaNeedRM(), kNoErr);
+    ASSERT_EQ(CallVisa(&VisaCalls::viOpen, gDefaultRMSesn.load(), "ASRL1::INSTR", 0u, 0u, &other), 0);
+    const auto tell = [=](const char* message) {
+        uint32_t count = 0;
+        EXPECT_EQ(CallVisa(&VisaCalls::viWrite, other, reinterpret_cast<const uint8_t*>(message), uint32_t(std::strlen(message)), &count), 0);
+    };
+    Gexon* const unit = Load("leaves.kq");
+    tell("STILL");
+    RunToEnd(unit);
+    EXPECT_GT(m_standIn->OpenObjects(), 1);
+    tell("HEAR");
+    RunUntil([&] { return m_standIn->OpenObjects() == 1; });
+    EXPECT_EQ(CloseVisaObject(other), 0);
+    RemoveUnit(unit);
+}
 TEST_F(ClosingInstruments, CloseWithTheirProgram)
 {
     Gexon* const unit = Load("leaves.kq");

@@ -7,7 +7,8 @@
        LATE ms              the next answer comes so much later
        TIME ms              the session's time-out; -1: none
        DEAF ms              the next read can't be terminated, and gets "DEAF\n" then, never an answer
-       HEAR                 the time of such reads is over, and nothing else happens
+       STILL                nothing ends calls of the instrument any more, and closing it waits, too
+       HEAR                 the time of such reads is over, and of that, and nothing else happens
        SRQ ms               then they want service: status byte 0x40, and an event
        OPEN ms              the next opening takes so long
        GONE                 unplugged, until the last session is closed
@@ -110,7 +111,7 @@ struct Instrument {
     char* answer;
     uint32_t answerSize, answerRead;
     int64_t answerTime;
-    int late, deaf, opensIn;
+    int late, deaf, opensIn, isStill;
     int64_t serviceTime;
     uint16_t status;
     uint32_t lockType, lockOwner, locks;
@@ -488,10 +489,19 @@ static void Close(struct Object* object)
         }
 }
 
+/* For who ends something there. */
+static void AwaitLife(const struct Instrument* instrument)
+{
+    while (instrument && instrument->isStill)
+        WaitUntil(kNever);
+}
+
 int32_t viClose(uint32_t id)
 {
     Note("viClose(%u)", id);
     pthread_mutex_lock(&lock);
+    struct Object* const session = Get(id, kSession);
+    AwaitLife(session ? session->instrument : 0);
     struct Object* object = objects;
     while (object && (object->id != id || object->isQueued))
         object = object->next;
@@ -669,8 +679,9 @@ static int Is(const char* message, const char* word, const char** rest)
     return 1;
 }
 
-static void EndDeafness(const struct Instrument* instrument)
+static void EndDeafness(struct Instrument* instrument)
 {
+    instrument->isStill = 0;
     for (struct Read* read = reads; read; read = read->next)
         if (read->deafUntil && read->session->instrument == instrument)
             read->deafUntil = Now();
@@ -702,6 +713,8 @@ static void Obey(struct Object* session, const char* message, uint32_t length)
         instrument->serviceTime = After(atoi(rest));
     else if (Is(message, "OPEN ", &rest))
         instrument->opensIn = atoi(rest);
+    else if (Is(message, "STILL", &rest))
+        instrument->isStill = 1;
     else if (Is(message, "GONE", &rest))
         instrument->isGone = 1;
 }
@@ -759,6 +772,9 @@ int32_t viTerminate(uint32_t id, uint16_t degree, uint32_t job)
 {
     Note("viTerminate(%u, %u, %u)", id, degree, job);
     FIND(session, id, kSession);
+    AwaitLife(session->instrument);
+    if (Get(id, kSession) != session)
+        return Done(kVisaInvalidObject);
     int found = 0;
     for (struct Read* read = reads; read; read = read->next)
         if ((read->job == job || !job) && read->session == session)

@@ -1,11 +1,14 @@
 #include "core/JQExcept.h"
 #include "core/times/Clock.h"
+#include "exec/systems/QElement.h"
 #include "instruments/visa/StandIn.h"
 #include "instruments/visa/VisaCommands.h"
 #include "platform/Clock.h"
+#include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/HeldClock.h"
 #include "support/LeakCheck.h"
+#include <atomic>
 #include <functional>
 #include <gmock/gmock.h>
 #include <utility>
@@ -62,6 +65,31 @@ TEST_F(VisaTransfersTest, WaitForTheAnswer)
     EXPECT_EQ(state.status, kVisaTimeout);
     EXPECT_EQ(answer.h, nullptr);
     EXPECT_EQ(Read(&answer, &state, kVisaIOWaits, UINT32_MAX - 3), kMemErr);
+}
+
+// Each stop of another program would give it all of its time again.
+TEST_F(VisaTransfersTest, HaveTheirTimeOnce)
+{
+    EXPECT_EQ(Write("TIME 100"), 0);
+    QElement stopped{}, other{};
+    stopped.isBeingStopped = 1;
+    const auto setWaiting = [this](std::vector<VisaWaitingClump> waiting) {
+        const ThMutexHolder hold(gRefObjMutex);
+        m_refnum->visaRecord->waiting = std::move(waiting);
+    };
+    setWaiting({{&stopped}, {&other}});
+    std::atomic<bool> isOver = false;
+    EngineThread reader([&] {
+        VisaIOState state{};
+        LText answer;
+        EXPECT_EQ(Read(&answer, &state, kVisaIOWaits), kNoErr);
+        EXPECT_EQ(state.status, kVisaTimeout);
+        isOver = true;
+    });
+    for (; !isOver; ThSleep(1))
+        VisaEndCallsForResets();
+    reader.Join();
+    setWaiting({});
 }
 
 // Compiled code gives either.

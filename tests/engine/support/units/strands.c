@@ -1,0 +1,68 @@
+#include "unitfile/Files.h"
+#include "strands.h"
+#include "Instruments.h"
+
+#define TYPE gDataSpace->typeMap, TypeOf_device
+
+static void KeepFile(void)
+{
+    unsigned refnum = 0;
+    SetPath(&file, "/c/measured.txt");
+    SetText(&text, "7 bar");
+    FPWriteText((unsigned)file, 1, &text, gDataSpace->typeMap, TypeOf_text, &refnum, 0);
+}
+
+static void OpenInstrument(void)
+{
+    struct VisaIOState state = {0, kIOWaits, 0, 0};
+    unsigned refnum = 0, count;
+    SetText(&text, "ASRL1::INSTR");
+    FindRefObj(*text, &refnum, TYPE);
+    device = refnum;
+    SetText(&text, "TIME -1");
+    VisaWrite((void*)device, text, &count, &state, TYPE);
+    SetText(&text, "STILL");
+    VisaWrite((void*)device, text, &count, &state, TYPE);
+}
+static void ReadInstrument(void)
+{
+    struct VisaIOState state = {0, kIOWaits, 0, 0};
+    unsigned count;
+    VisaRead((void*)device, &text, 100, &count, &state, TYPE);
+}
+
+static void AskDriver(void)
+{
+    enum { kGet = 0, kWaits = 9, kI32 = 3 };
+    unsigned refnum = 0;
+    int value = 0;
+    SetText(&text, "scope");
+    VNewSesn(text, 5, &refnum, gDataSpace->typeMap, TypeOf_scope);
+    scope = refnum;
+    IVIAttributeDSTM(kGet, (void*)scope, 0, "sim\0sim.*", kWaits, &value, kI32, &fault, 0, gDataSpace, 0, gDataSpace->typeMap, TypeOf_scope, 0);
+}
+
+static void AskDevice(int unit)
+{
+    struct Block { int reserved; short unit; struct Block* next; unsigned completion; int request; short result; } block;
+    int error;
+    void* const opened = DevOpen("\4Mute", unit, &error);
+    if (unit)
+        DevWrtRd(opened, &block, 0, 0, 0);
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    KeepFile();
+    SetPath(&file, "/c/way.txt");
+    ReadText(file, way);
+    Print("goes by %s", (*way)->str);
+    switch ((*way)->str[0]) {
+    case 'r': OpenInstrument(), ReadInstrument(); break;
+    case 'i': AskDriver(); break;
+    case 'd': AskDevice(1); break;
+    case 'l': OpenInstrument(); break;
+    case 'f': AskDevice(0); break;
+    }
+    return RunIsDone();
+}
