@@ -6,5 +6,10 @@
 // That of the resource file, which may name settings differently; else the engine's own; else "token" and the number.
 std::string CfgToken(int32_t number);
 
-// The start-up application's file, and whether it is started.
-constexpr int32_t kApplicationPathSetting = 235, kLaunchAtBootSetting = 236;
+// The start-up application's file.
+constexpr int32_t kApplicationPathSetting = 235;
+// Who may come, as development host or panel client, and which units' panels can be seen.
+constexpr int32_t kHostAccessSetting = 233, kPanelAccessSetting = 209, kPanelUnitsSetting = 210;
+constexpr int32_t kServerPortSetting = 179, kServerLogPathSetting = 196;
+// Without names of their own
+constexpr int32_t kPreallocationSetting = 244, kFixedPointBits = 424, kFixedPointIntegerBits = 425, kFixedPointIsSigned = 426;

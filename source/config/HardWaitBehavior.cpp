@@ -1,6 +1,7 @@
 #include "config/HardWaitBehavior.h"
 #include "config/ConfigCoreTypes.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 
 static int32_t gHardWaitVeryHigh = 0;
 static int32_t gHardWaitTimeCritical = 1;
@@ -14,8 +15,8 @@ public:
 
     MgErr Init() override
     {
-        CfgGetDefault(kCfgBool, "HardWaitVeryHigh", &gHardWaitVeryHigh);
-        CfgGetDefault(kCfgBool, "HardWaitTimeCritical", &gHardWaitTimeCritical);
+        gHardWaitVeryHigh = ReadSetting("HardWaitVeryHigh");
+        gHardWaitTimeCritical = ReadSetting("HardWaitTimeCritical");
         if (gHardWaitVeryHigh)
             gHardWaitTimeCritical = 1;
         return kNoErr;

@@ -1,4 +1,5 @@
 #include "context/ContextHelpers.h"
+#include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "context/ContextImports.h"
 #include "context/ContextLists.h"
@@ -8,10 +9,13 @@
 JQContextRemoteDebugAppHelper::JQContextRemoteDebugAppHelper(JQContext* context) : m_context(context)
 {
     ContextConfig& config = context->Config();
-    (void)context->CfgGetDefault(kCfgBool, "DebugServerEnabled", &config.debugServerEnabled);
+    ConfigManager* const settings = context->Settings();
+    if (settings)
+        config.debugServerEnabled = ReadSetting("DebugServerEnabled", settings);
     context->ReadAccess(444, &config.debug.patterns, gContextConfigDefaults.debug.patterns, kOnlyThisMachine);
     Component<IKQServerSecurity>::Get().BuildAccessList(&config.debug.list, config.debug.patterns);
-    (void)context->CfgGetDefault(kCfgBool, "DebugServerWaitOnLaunch", &config.debugServerWaitOnLaunch);
+    if (settings)
+        config.debugServerWaitOnLaunch = ReadSetting("DebugServerWaitOnLaunch", settings);
 }
 
 JQContextRemoteDebugAppHelper::~JQContextRemoteDebugAppHelper()

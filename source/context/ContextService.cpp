@@ -31,7 +31,7 @@ static void OpenMainContext()
     gMyComputerJQContext = gLocalHost->OpenJQContextObj(gDEFAULT_JQCONTEXT_NAME, std::make_unique<LocalHostBinding>(config),
                                                         {.mustBeNew = true, .config = config});
     int32_t port = 0;
-    if (gMyComputerJQContext->CfgGetDefault(kCfgI32, CfgToken(179).c_str(), &port) != kNoErr)
+    if (gMyComputerJQContext->CfgGetDefault(kCfgI32, CfgToken(kServerPortSetting).c_str(), &port) != kNoErr)
         gMyComputerJQContext->Config().tcpPort = kDefaultServerPort;
     if (gMyComputerJQContext->RemoteDebug()->IsRemoteDebugEnabled())
         OrThrow(Component<IJQMain>::Get().WPostUserProc({InitRemoteDebugProtocolProc, {gMyComputerJQContext}, true}));

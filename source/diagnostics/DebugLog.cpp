@@ -1,6 +1,7 @@
 #include "diagnostics/DebugLog.h"
 #include "config/ConfigManager.h"
 #include "config/OpSystemInfo.h"
+#include "config/Settings.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
@@ -108,8 +109,7 @@ static std::vector<Archive> FindArchives()
 
 static void PruneArchives()
 {
-    int32_t most = 32;
-    (void)CfgGetDefault(kCfgI32, "maxLogNum", &most);
+    const int32_t most = ReadSetting("maxLogNum");
     std::vector<Archive> archives = FindArchives();
     std::stable_sort(archives.begin(), archives.end(), [](auto& a, auto& b) { return a.modified < b.modified; });
     int32_t surplus = int32_t(archives.size()) - std::max(most, 0);
@@ -152,10 +152,8 @@ static std::unique_ptr<StringOutput> OpenOutput(const std::string& file)
 
 static std::unique_ptr<StringOutput> OpenPrintFile()
 {
-    int32_t wanted = 0;
-    (void)CfgGetDefault(kCfgBool, "DPrintfToFile", &wanted);
     Path folder = nullptr;
-    if (!wanted || FAppPath(&folder))
+    if (!ReadSetting("DPrintfToFile") || FAppPath(&folder))
         return nullptr;
     PathRef file(folder);
     FDestroyPath(&folder);
@@ -191,12 +189,11 @@ static CPStrHandle TextsOfSetting(const char* name)
 
 void ReadLogLimits(DbgInfoSettings* settings)
 {
-    (void)CfgGetDefault(kCfgI32, "MaxDWarnsLogged", &settings->maxDWarnsLogged);
-    (void)CfgGetDefault(kCfgI32, "MaxDPrintfsLogged", &settings->maxDPrintfsLogged);
-    (void)CfgGetDefault(kCfgBool, "DAbortDialog", &settings->dabortDialog);
-    int32_t promoted = 0;
-    if (CfgGetDefault(kCfgBool, "promoteDWarnInternals", &promoted) == kNoErr)
-        settings->promoteDWarnInternals = promoted ? 1 : 2;
+    settings->maxDWarnsLogged = ReadSetting("MaxDWarnsLogged");
+    settings->maxDPrintfsLogged = ReadSetting("MaxDPrintfsLogged");
+    settings->dabortDialog = ReadSetting("DAbortDialog");
+    if (const auto promoted = FindSetting("promoteDWarnInternals"))
+        settings->promoteDWarnInternals = *promoted ? 1 : 2;
 }
 
 void InitDbgLogFile(DbgInfoSettings* settings)

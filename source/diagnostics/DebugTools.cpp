@@ -1,5 +1,6 @@
 #include "diagnostics/DebugTools.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "core/memory/MemoryWatch.h"
@@ -372,9 +373,9 @@ const char* GetDbgCache(int32_t stop)
 
 static void ReadConsoleSwitches(DbgInfoSettings* settings)
 {
-    (void)CfgGetDefault(kCfgBool, "debugging", &gDebugging);
-    (void)CfgGetDefault(kCfgBool, "debugkeys", &gDebugKeys);
-    (void)CfgGetDefault(kCfgBool, "DPrintfConsole", &settings->dprintfConsole);
+    gDebugging = FindSetting("debugging").value_or(gDebugging);
+    gDebugKeys = FindSetting("debugkeys").value_or(gDebugKeys);
+    settings->dprintfConsole = ReadSetting("DPrintfConsole");
 }
 
 static void LogEarlyReports()
@@ -393,22 +394,10 @@ void ReadDbgSwitches(DbgInfoSettings* settings)
 {
     ReadConsoleSwitches(settings);
     ReadLogLimits(settings);
-    const struct {
-        int32_t* field;
-        int32_t builtIn;
-        std::vector<const char*> names;
-    } switches[] = {
-        {&settings->dwarnDialog, 0, {"DWarnDialog"}},
-        {&settings->dwarnDialogMultiple, 0, {"DWarnDialogMultiple", "DWarnDialogMultiples"}},
-        {&settings->dwarnLogging, 1, {"DWarnLogging"}},
-        {&settings->dprintfLogging, 0, {"DPrintfLogging"}},
-    };
-    for (const auto& s : switches) {
-        int32_t value = s.builtIn;
-        for (const char* name : s.names)
-            (void)CfgGetDefault(kCfgBool, name, &value);
-        *s.field = value;
-    }
+    settings->dwarnDialog = ReadSetting("DWarnDialog");
+    settings->dwarnDialogMultiple = FindSetting("DWarnDialogMultiples").value_or(ReadSetting("DWarnDialogMultiple"));
+    settings->dwarnLogging = ReadSetting("DWarnLogging");
+    settings->dprintfLogging = ReadSetting("DPrintfLogging");
     LogEarlyReports();
 }
 
@@ -448,9 +437,7 @@ public:
         std::string address;
         if (CfgGetDefault(kCfgStdString, "FailureReportAddress", &address) == kNoErr)
             SetFailureReportAddress(address.c_str());
-        int32_t createLogFile = 1;
-        (void)CfgGetDefault(kCfgBool, "createLogFile", &createLogFile);
-        if (createLogFile)
+        if (ReadSetting("createLogFile"))
             InitDbgLogFile(&gDbgInfoSettings);
         (void)CodeOf([] { return gDPrintfMirror = new LStrOutput, kNoErr; });
         return kNoErr;

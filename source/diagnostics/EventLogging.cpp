@@ -1,5 +1,6 @@
 #include "diagnostics/EventLogging.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "diagnostics/EventLoggingState.h"
 #include "platform/Clock.h"
@@ -92,14 +93,10 @@ static void VxWorksClearLogBuffer()
 
 static void ReadSettings(int32_t* threadTracing)
 {
-    int32_t subsysFlags = 0, realtimeFlags = 0, size = 262144;
-    (void)CfgGetDefault(kCfgBool, "EventLogging.EnableThreadTracing", threadTracing);
-    (void)CfgGetDefault(kCfgI32, "EventLogging.SubsysFlags", &subsysFlags);
-    (void)CfgGetDefault(kCfgI32, "EventLogging.RealtimeFlags", &realtimeFlags);
-    (void)CfgGetDefault(kCfgI32, "EventLogging.BufferSize", &size);
-    gSubsysFlags = uint32_t(subsysFlags);
-    gRealtimeFlags = uint32_t(realtimeFlags);
-    SetLogSize(size);
+    *threadTracing = FindSetting("EventLogging.EnableThreadTracing").value_or(*threadTracing);
+    gSubsysFlags = uint32_t(ReadSetting("EventLogging.SubsysFlags"));
+    gRealtimeFlags = uint32_t(ReadSetting("EventLogging.RealtimeFlags"));
+    SetLogSize(ReadSetting("EventLogging.BufferSize"));
 }
 
 void InitEventLoggingMgr(int32_t unitTracing)

@@ -1,5 +1,6 @@
 #include "diagnostics/LoadTracer.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/paths/UnixFileLoc.h"
@@ -31,9 +32,7 @@ public:
 
     MgErr Init() override
     {
-        int32_t wanted = 0;
-        (void)CfgGetDefault(kCfgBool, "dumpLoadLog", &wanted);
-        return wanted ? CodeOf([] { return gLoadTracer.Start("LoadTrace.txt"), kNoErr; }) : kNoErr;
+        return ReadSetting("dumpLoadLog") ? CodeOf([] { return gLoadTracer.Start("LoadTrace.txt"), kNoErr; }) : kNoErr;
     }
     MgErr Uninit() override
     {

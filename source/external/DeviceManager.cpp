@@ -1,5 +1,6 @@
 #include "external/DeviceManager.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/JQExcept.h"
 #include "core/signals/Occurrence.h"
@@ -508,7 +509,7 @@ public:
         if (!gOpenDriversMutex)
             if (MgErr err = ThMutexCreate(&gOpenDriversMutex, "OpenDrivers"))
                 return err;
-        (void)CfgGetDefault(kCfgBool, "useAsyncDeviceCalls", &gUseAsyncDeviceCalls);
+        gUseAsyncDeviceCalls = ReadSetting("useAsyncDeviceCalls");
         gIsRunning = true;
         return kNoErr;
     }

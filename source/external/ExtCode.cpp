@@ -1,5 +1,6 @@
 #include "external/ExtCode.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
 #include "external/ExtCodeRules.h"
@@ -37,7 +38,7 @@ static void ReportLoadError(const char* path, const char* reason) { DBG_REPORT(k
 MgErr InitExtCode()
 {
     SetModuleErrorReport(ReportLoadError);
-    (void)CfgGetDefault(kCfgBool, "AllowUndefinedSymbols", &gAllowUndefinedSymbols);
+    gAllowUndefinedSymbols = ReadSetting("AllowUndefinedSymbols");
     gJQHandle = FindOwnModule();
     if (!gJQHandle)
         DBG_REPORT(kDWarn, "JQ's MODULE ID is NULL.  JQ Callbacks may not function correctly.");

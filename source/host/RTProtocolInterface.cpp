@@ -1,6 +1,7 @@
 #include "host/RTProtocolInterface.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"
 #include "data/DataImports.h"
@@ -142,10 +143,7 @@ public:
     RTProtocolService() : BasicService("RTProtocol", {}) {}
     MgErr Init() override
     {
-        constexpr int32_t kMeasureCPULoad = 240;
-        int32_t on = 0;
-        (void)CfgGetDefault(kCfgBool, CfgToken(kMeasureCPULoad), &on);
-        SetRTTargetCPULoadMonitoringEnabledState(on);
+        SetRTTargetCPULoadMonitoringEnabledState(ReadSetting("RTTarget.MeasureCPULoad"));
         return kNoErr;
     }
 };

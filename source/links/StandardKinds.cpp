@@ -1,5 +1,6 @@
 #include "links/StandardKinds.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "links/dataspace/DataSpaceKinds.h"
 #include "links/dataspace/DSToDSLinkRef.h"
@@ -124,11 +125,7 @@ static MgErr DSToCINLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadS
 
 static bool DoesNotLinkTypedefs()
 {
-    static const bool doesNot = [] {
-        int32_t value = 0;
-        (void)CfgGetDefault(kCfgBool, "RTTarget.DoNotLinkTypedefs", &value);
-        return value != 0;
-    }();
+    static const bool doesNot = ReadSetting("RTTarget.DoNotLinkTypedefs");
     return doesNot;
 }
 

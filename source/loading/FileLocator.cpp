@@ -277,11 +277,7 @@ bool FileLocator::WasMissedBefore() const
 // Disks find a file whatever the case of its name; whoever shows the path, or saves it, wants it as it is written there.
 void FileLocator::CorrectCapitals()
 {
-    static const bool isOn = [] {
-        int32_t on = 1;
-        (void)CfgGetDefault(kCfgBool, "CorrectLinkerPathCapitalization", &on);  // a missing token leaves it on
-        return on != 0;
-    }();
+    static const bool isOn = ReadSetting("CorrectLinkerPathCapitalization");
     PathRef path = *m_identity.GetRawPath();
     if (isOn && FCorrectCase(&path))
         (void)m_identity.SetPath(&path, kWithFileName);  // else it stays as it is

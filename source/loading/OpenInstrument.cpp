@@ -1,5 +1,6 @@
 #include "loading/OpenInstrument.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/FileTypes.h"
 #include "core/DebugStream.h"
@@ -33,9 +34,7 @@ void CleanupCloseKQ(void* unit)
 
 void CleanupRemovePurgeability(void* argument)
 {
-    int32_t purgeWhenDone = 0;
-    (void)CfgGetDefault(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &purgeWhenDone);
-    if (!purgeWhenDone)
+    if (!ReadSetting("RTTarget.PurgeStartupAppWhenDone"))
         return;
     Gexon* const unit = static_cast<Gexon*>(argument);
     unit->m_flags4 &= ~kKQOpenedToRun;

@@ -1,5 +1,6 @@
 #include "loading/PathRedirection.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "files/manager/FListDir.h"
 #include "files/manager/SystemDirs.h"
@@ -49,11 +50,9 @@ static bool gIsRead;
 
 static void ReadOwnRedirection()
 {
-    int32_t isOn = 0;
-    (void)CfgGetDefault(kCfgBool, "enableFileRedirection", &isOn);
     PathRef folder;
     Path applicationFolder = &folder;
-    if (isOn && !FAppPath(&applicationFolder))
+    if (ReadSetting("enableFileRedirection") && !FAppPath(&applicationFolder))
         gRedirection.emplace(folder);
     gIsRead = true;
 }

@@ -1,5 +1,6 @@
 // The layer's start and end, and how connections come and go.
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/Guarded.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
@@ -20,19 +21,11 @@ bool NCLooksUpNames() { return gNCSettings.looksUpNames; }
 
 static void ReadSettings()
 {
-    struct Token {
-        const char* name;
-        QuadChar type;
-        int32_t* value;
+    gNCSettings = {
+        .looksUpNames = ReadSetting("DNSLookupEnabled"), .reuseAddress = ReadSetting("SocketSetReuseAddr"),
+        .listenBacklog = ReadSetting("SocketListenBacklog"), .sendBuffer = ReadSetting("SocketSendBufferSize"),
+        .receiveBuffer = ReadSetting("SocketRecvBufferSize"), .sendChunk = ReadSetting("SocketSendChunkSize"),
     };
-    gNCSettings = {};
-    const Token tokens[] = {
-        {"DNSLookupEnabled", kCfgBool, &gNCSettings.looksUpNames},   {"SocketSetReuseAddr", kCfgBool, &gNCSettings.reuseAddress},
-        {"SocketListenBacklog", kCfgI32, &gNCSettings.listenBacklog}, {"SocketSendBufferSize", kCfgI32, &gNCSettings.sendBuffer},
-        {"SocketRecvBufferSize", kCfgI32, &gNCSettings.receiveBuffer}, {"SocketSendChunkSize", kCfgI32, &gNCSettings.sendChunk},
-    };
-    for (const Token& token : tokens)
-        (void)CfgGetDefault(token.type, token.name, token.value);
 }
 
 static MgErr SetUp()

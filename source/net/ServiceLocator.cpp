@@ -1,6 +1,7 @@
 #include "net/ServiceLocator.h"
 #include "components/LaterWork.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
 #include "core/threads/ThEvent.h"
@@ -281,9 +282,7 @@ MgErr SvcLocUtil_RemoveServiceTreeBlocking(std::string_view name, uint32_t timeo
 
 uint32_t SvcLocUtil_GetServiceLocatorTimeout()
 {
-    int32_t ms = 500;
-    (void)CfgGetDefault(kCfgI32, "serviceLocatorTimeout", &ms);
-    return uint32_t(std::max(ms, 0));
+    return uint32_t(std::max(ReadSetting("serviceLocatorTimeout"), 0));
 }
 
 const std::string& SvcLocUtil_GetJQTreeName()
@@ -309,9 +308,7 @@ struct ServLocInterfaceService : BasicService {
     ServLocInterfaceService() : BasicService("ServLocInterface", {}) {}
     MgErr Init() override
     {
-        int32_t lazily = 0;
-        (void)CfgGetDefault(kCfgBool, "ServiceLocator.LazyInit", &lazily);
-        return gManageSLRegisteredJQServices.Start(lazily);
+        return gManageSLRegisteredJQServices.Start(ReadSetting("ServiceLocator.LazyInit"));
     }
     MgErr Uninit() override { return gManageSLRegisteredJQServices.Stop(), kNoErr; }
 };

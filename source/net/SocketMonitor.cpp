@@ -1,5 +1,6 @@
 #include "net/SocketMonitor.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThMutex.h"
@@ -274,7 +275,5 @@ MgErr NotifyAt(NotifyProc proc, uint32_t arg, uint32_t time)
 
 int32_t NCAccurateTimerSetting()
 {
-    int32_t isAccurate = 0;
-    (void)CfgGetDefault(kCfgBool, "accurateTimer", &isAccurate);
-    return isAccurate != 0;
+    return ReadSetting("accurateTimer") != 0;
 }

@@ -1,5 +1,6 @@
 #include "objects/RefObject.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "objects/OMClassMgr.h"
 #include "objects/OMRCProps.h"
@@ -26,7 +27,7 @@ static void ReadTableSize(const char* setting, int32_t* log2)
 
 MgErr InitRefObjects()
 {
-    (void)CfgGetDefault(kCfgBool, "RTUseMutexOptimizations", &gUseObjMgrCookieHack);
+    gUseObjMgrCookieHack = ReadSetting("RTUseMutexOptimizations");
     if (!gObjTable) {  // its sizes are fixed once it exists
         ReadTableSize("RTMutexOptTableWidthLog2", &gObjTableWidthLog2);
         ReadTableSize("RTMutexOptTableHeightLog2", &gObjTableHeightLog2);

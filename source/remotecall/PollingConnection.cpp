@@ -6,7 +6,7 @@
 #include <utility>
 
 PollingConnection::PollingConnection(const NCAddr& peer)
-    : MessageConnection(peer), pingDelay(GetSetting(329)), pingTimeout(GetSetting(330)), m_lastActivity(MilliSecs())
+    : MessageConnection(peer), pingDelay(GetSetting("server.tcp.pingDelay")), pingTimeout(GetSetting("server.tcp.pingTimeout")), m_lastActivity(MilliSecs())
 {
 }
 

@@ -2,6 +2,7 @@
 #include "components/IJQMain.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/ContextConfig.h"
 #include "context/ContextIterators.h"
 #include "context/ContextNotify.h"
@@ -335,15 +336,13 @@ constexpr int32_t kDefaultDataFolder = 21;
 static void StartLog()
 {
     static constexpr uint8_t kTitle[] = "\27Initializing TCP Server";
-    int32_t verbose = 0, logging = 0;
-    (void)CfgGetDefault(kCfgBool, CfgToken(194), &verbose);
-    (void)CfgGetDefault(kCfgBool, CfgToken(195), &logging);
+    const bool verbose = ReadSetting("server.log.verbose");
     SetVerboseServerLog(verbose);
     PathRef path;
-    if (CfgGetDefault(kCfgPath, CfgToken(196), &path) && !Component<IPaths>::Get().FGetSpecialDir(kDefaultDataFolder, &path))
+    if (CfgGetDefault(kCfgPath, CfgToken(kServerLogPathSetting), &path) && !Component<IPaths>::Get().FGetSpecialDir(kDefaultDataFolder, &path))
         (void)path.TryAppend("serverlog.txt");
     (void)TSSetLogPath(path, kTitle);
-    if (verbose || logging)
+    if (verbose || ReadSetting("server.log.enabled"))
         (void)TSSetLogging(true, kTitle);
 }
 

@@ -39,9 +39,8 @@ static void PrepareProxy(Gexon* unit)
 
 static bool AutoPreallocateDefault(const Gexon* unit)
 {
-    constexpr int32_t kPreallocationToken = 244;
     const JQTarget* const target = unit->GetContext() ? unit->GetContext()->GetJQTarget() : nullptr;
-    return GetSetting(kPreallocationToken) && (GetSetting("autoPreallocate") || (target && target->PreallocateEnabled()));
+    return GetSetting(kPreallocationSetting) && (GetSetting("autoPreallocate") || (target && target->PreallocateEnabled()));
 }
 
 static void FinishProxy(Gexon* unit)

@@ -3,6 +3,7 @@
 #include "app/interfaces/JQMainImports.h"
 #include "components/IEditor.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
@@ -96,7 +97,7 @@ int32_t KnownNBDialogEventProc(void* block)
         KnownDialog dialog;
         if (const MgErr missing = ReadKnownDialog(pb->parameter, &dialog))
             return missing;
-        (void)CfgGetDefault(kCfgBool, "silentDatalogConvert", &answer);
+        answer = ReadSetting("silentDatalogConvert");
         if (!answer)
             isSent = ShowKnownDialog(pb, dialog);
         return kNoErr;

@@ -4,6 +4,7 @@
 #include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
@@ -63,7 +64,7 @@ void RunIdleStep(bool background)
 
 OSEventProcessor::OSEventProcessor() : BasicService("OSEventProcessor", {})
 {
-    (void)CfgGetDefault(kCfgBool, "accurateTimer", &m_accurateTimer);  // without the setting it stays 0
+    m_accurateTimer = ReadSetting("accurateTimer");
 }
 
 MgErr OSEventProcessor::HandleEvent(bool wait, int32_t* result)

@@ -3,6 +3,7 @@
 #include "app/folders/PseudoPaths.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/DirChain.h"
 #include "context/IPaths.h"
 #include "core/DebugStream.h"
@@ -169,8 +170,7 @@ MgErr FFQSharedDirOld(Path out, const DirChain*)
 
 MgErr FInstantiationCacheDir(Path out, const DirChain*)
 {
-    int32_t forAllUsers = 1;
-    (void)CfgGetDefault(kCfgBool, "UsePublicCacheForInstCache", &forAllUsers);
+    const int32_t forAllUsers = ReadSetting("UsePublicCacheForInstCache");
     return Write(out, [&] {
         constexpr int32_t kAllUsersData = 13;
         PathRef base = gFolders->data;

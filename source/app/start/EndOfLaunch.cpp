@@ -5,6 +5,7 @@
 #include "app/start/StartupSettings.h"
 #include "app/start/UnitLauncher.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/ContextSupport.h"
 #include "core/memory/AutoDeletor.h"
@@ -42,8 +43,7 @@ static void Welcome()
 
 static void LaunchStartupApp()
 {
-    int32_t purgeWhenDone = 0;
-    (void)CfgGetDefault(kCfgBool, "RTTarget.PurgeStartupAppWhenDone", &purgeWhenDone);
+    const int32_t purgeWhenDone = ReadSetting("RTTarget.PurgeStartupAppWhenDone");
     PrependAppFoldersToPath();
     if (gJQMainImports.launcher)
         (void)gJQMainImports.launcher->LaunchStartupApp(purgeWhenDone != 0);  // it has told what is wrong, and the engine lives on

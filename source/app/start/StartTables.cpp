@@ -122,10 +122,8 @@ static MgErr GetDefault(uint32_t type, ConstPStr name, void* value) { return Cfg
 
 static std::string StartupAppSetting()
 {
-    int32_t launch = 0;
     std::string path;
-    (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
-    if (launch)
+    if (ReadSetting("RTTarget.LaunchAppAtBoot"))
         (void)CfgGetDefault(kCfgStdString, CfgToken(kApplicationPathSetting), &path);
     return path;
 }
@@ -184,11 +182,10 @@ std::vector<StartStep> CoreSteps()
 
 static void ReadMemorySwitches()
 {
-    int32_t on = 0;
-    if (CfgGetDefault(kCfgBool, "memoryChecking", &on) == kNoErr)
-        MemSetMemoryChecking(on);
-    if (CfgGetDefault(kCfgBool, "CheckHighWaterMarks", &on) == kNoErr)
-        MemSetCheckHighWaterMarks(on);
+    if (const auto on = FindSetting("memoryChecking"))
+        MemSetMemoryChecking(*on);
+    if (const auto on = FindSetting("CheckHighWaterMarks"))
+        MemSetCheckHighWaterMarks(*on);
 }
 
 static MgErr ReadMemorySettings()
@@ -298,9 +295,9 @@ static MgErr StartSettings()
         return err;
     gUnattended = GetSetting("unattended");
     TellOfLostRules();
-    for (const int32_t number : {209, 210, 233})
+    for (const int32_t number : {kPanelAccessSetting, kPanelUnitsSetting, kHostAccessSetting})
         TellOfUnusablePatterns(number, GetAccessSetting(number)->rules);
-    const AccessSetting* const hosts = GetAccessSetting(233);
+    const AccessSetting* const hosts = GetAccessSetting(kHostAccessSetting);
     std::string rules;
     const MgErr readErr = CfgGetDefault(kCfgStdString, CfgToken(hosts->number), &rules);
     if (readErr && readErr != kConfigNotSetErr)
@@ -320,16 +317,14 @@ static void StopSettings()
 
 static MgErr InitZCompressLevel()
 {
-    (void)CfgGetDefault(kCfgI32, "ZCompressLevel", &gZCompressLevel);
-    gZCompressLevel = std::clamp(gZCompressLevel, 0, 9);
+    gZCompressLevel = std::clamp(ReadSetting("ZCompressLevel"), 0, 9);
     return kNoErr;
 }
 
 static MgErr ReadPathSettings()
 {
-    int32_t checks = 0;
-    if (!CfgGetDefault(kCfgBool, "DebugPathRef", &checks))
-        PathRef::SetDebugMode(checks ? "debug" : "nodebug");
+    if (const auto checks = FindSetting("DebugPathRef"))
+        PathRef::SetDebugMode(*checks ? "debug" : "nodebug");
     PathRef::SetNotAPathText("<Not A Path>");
     return kNoErr;
 }

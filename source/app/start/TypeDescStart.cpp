@@ -78,25 +78,18 @@ static void SetHooks()
 // Types are made before the other settings are read.
 static void ReadTypeSettings()
 {
-    FixedPointConfigSettings fixed{GetDefaultSetting(424), GetDefaultSetting(425), GetDefaultSetting(426)};
-    (void)CfgGetDefault(kCfgI32, CfgToken(424), &fixed.wordLength);
-    (void)CfgGetDefault(kCfgI32, CfgToken(425), &fixed.integerWordLength);
-    (void)CfgGetDefault(kCfgBool, CfgToken(426), &fixed.isSigned);
+    FixedPointConfigSettings fixed{ReadSetting(kFixedPointBits), ReadSetting(kFixedPointIntegerBits), ReadSetting(kFixedPointIsSigned)};
     fixed.wordLength = std::clamp(fixed.wordLength, 1, 64);
     fixed.integerWordLength = std::clamp(fixed.integerWordLength, kMinIntegerWordLength, kMaxIntegerWordLength);
     SetFixedPointConfigSettings(fixed);
-    int32_t coerces = 0;
-    (void)CfgGetDefault(kCfgBool, "CoerceFromJqVariant", &coerces);
-    SetCoerceFromJqVariant(coerces);
+    SetCoerceFromJqVariant(ReadSetting("CoerceFromJqVariant"));
 }
 
 MgErr InitTypeDesc()
 {
     SetHooks();
     ReadTypeSettings();
-    int32_t collects = 1;
-    (void)CfgGetDefault(kCfgBool, "GarbageCollectOnKQDispose", &collects);  // on without the setting
-    gGarbageCollectOnKQDispose = collects;
+    gGarbageCollectOnKQDispose = ReadSetting("GarbageCollectOnKQDispose");
     LoadImageLibrary();
     MgErr err = TypeManagerService()->Init();
     if (err)

@@ -6,6 +6,7 @@
 #include "app/start/StartupSettings.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/ContextImports.h"
@@ -110,10 +111,9 @@ static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFla
 static bool OpenStartupKQs(LoadStateFlags flags)
 {
     std::vector<PathRef> units;
-    int32_t inOwnContext = 0;
     if (CfgGetPaths("RTTarget.StartupKQs", &units))
         return false;
-    (void)CfgGetDefault(kCfgBool, "RTTarget.StartupKQs.AutoLaunchAppInstance", &inOwnContext);
+    const int32_t inOwnContext = ReadSetting("RTTarget.StartupKQs.AutoLaunchAppInstance");
     bool opened = false;
     for (const PathRef& unit : units)
         if (!FIsAbsPath(&unit))

@@ -4,6 +4,7 @@
 #include "app/interfaces/JQMGAppInterface.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "diagnostics/errors/Language.h"
@@ -80,10 +81,8 @@ static UHandle TakeExtensions(int32_t refnum, int32_t number)
 static MgErr InitTypeBanner(int32_t refnum)
 {
     constexpr int32_t kBanners = 11600, kStage = gJQAPIVersion >> 12 & 15, kRelease = 8;
-    int32_t isOff = 0;
-    (void)CfgGetDefault(kCfgBool, "NoTypeBanner", &isOff);
     gTypeBanner.clear();
-    if (isOff)
+    if (ReadSetting("NoTypeBanner"))
         return kNoErr;
     std::string text;
     if (const MgErr err = RGetIndStringToStdString(refnum, &text, kBanners, 3))

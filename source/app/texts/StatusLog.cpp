@@ -66,11 +66,8 @@ static void Write(std::string_view line)
 
 void RecordStatusPrintf(const char* format, ...)
 {
-    if (!gWritesLog) {
-        int32_t value = 1;
-        (void)CfgGetDefault(kCfgBool, "writeToStatusLogFile", &value);
-        gWritesLog = value != 0;
-    }
+    if (!gWritesLog)
+        gWritesLog = ReadSetting("writeToStatusLogFile") != 0;
     const DispensableMemory memory;  // a log is worth no failure
     char line[1001];
     va_list args;

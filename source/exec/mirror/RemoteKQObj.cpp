@@ -1,6 +1,7 @@
 #include "exec/mirror/RemoteKQObj.h"
 #include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/charts/StripChart.h"
@@ -81,16 +82,10 @@ void RemoteKQObj::CommitTransaction(const RTransaction& transaction)
         DBG_REPORT(kDPrintf, "RemoteKQObj::Commit No ServerRef!");
 }
 
-static bool ReadSwitch(const char* name, bool byDefault)
-{
-    int32_t on = byDefault;
-    return CfgGetDefault(kCfgBool, name, &on) == kNoErr ? on : byDefault;
-}
-
 bool RemoteKQObjReady(Gexon* unit)
 {
-    static const bool mirrors = ReadSwitch("RemoteKQObjReady", true);
-    static const bool alsoWithPanels = ReadSwitch("RemotePanelRemoteKQObjReady", false);
+    static const bool mirrors = ReadSetting("RemoteKQObjReady");
+    static const bool alsoWithPanels = ReadSetting("RemotePanelRemoteKQObjReady");
     if (!mirrors || alsoWithPanels)
         return mirrors;
     if (!ExecUnits().RemoteClientPanel(unit) && !ExecUnits().GetFPObservers(unit))

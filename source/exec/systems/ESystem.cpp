@@ -2,6 +2,7 @@
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/HardWaitBehavior.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/signals/CountDown.h"
@@ -126,13 +127,6 @@ static void InitESystems()
     InitExtraESystems();
 }
 
-static int32_t ReadSwitch(const char* name)
-{
-    int32_t on = 0;
-    (void)CfgGetDefault(kCfgBool, name, &on);
-    return on;
-}
-
 // A clump that waits must not hold up what it has made ready.
 static void ReleaseOwnReadyElement()
 {
@@ -142,8 +136,8 @@ static void ReleaseOwnReadyElement()
 
 MgErr InitExec()
 {
-    gExecSystemCheckQElements = ReadSwitch("checkQElements");
-    gExecFiltering = ReadSwitch("FilterExec");
+    gExecSystemCheckQElements = ReadSetting("checkQElements");
+    gExecFiltering = ReadSetting("FilterExec");
     const MgErr err = CodeOf([] {
         InitESystems();
         OrThrow(RegisterRKQMethods());

@@ -2,6 +2,7 @@
 #include "components/IJQMain.h"
 #include "components/IRemotePanel.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "diagnostics/DebugTools.h"
 #include "host/connection/RTEmbConnection.h"
@@ -28,19 +29,15 @@ static void StartListenTimer() { Component<IJQMain>::Get().StartTimer(kHostListe
 
 MgErr RTProtocol::InitFPProtoServer()
 {
-    int32_t family = 0;
-    (void)CfgGetDefault(kCfgI32, "RT_FPProtocol.Family", &family);
     const bool isValid = JQContext::IsValidContext(m_context);
-    if (!isValid || family) {
+    if (!isValid || ReadSetting("RT_FPProtocol.Family")) {
         DBG_REPORT(kDWarn, "InitFPProtoServer: unknown family");
         state = kListenerFailed;
         return isValid ? kNoErr : kArgErr;  // the context lives without a host
     }
     if (!m_context->Settings())  // the engine's own: nobody could say at which port
         return kNoErr;
-    int32_t port = 3079;
-    (void)m_context->CfgGetDefault(kCfgI32, "RT_FPProtocol.Port", &port);
-    m_port = uint16_t(port);
+    m_port = uint16_t(ReadSetting("RT_FPProtocol.Port", m_context->Settings()));
     const MgErr err = OpenListener();
     if (!err)
         return kNoErr;

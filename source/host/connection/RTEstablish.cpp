@@ -2,6 +2,7 @@
 #include "config/ConfigManager.h"
 #include "config/CPUInformation.h"
 #include "config/OpSystemInfo.h"
+#include "config/Settings.h"
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
@@ -111,9 +112,8 @@ static bool IsLittleEndian(const RTEstablishHeader& host)
 // The texts of error codes that the settings name, unless this engine has its own.
 static void RequestErrorList(RTProtocol* protocol)
 {
-    int32_t wanted = 0, families = 0;
-    (void)CfgGetDefault(kCfgBool, "RTDownloadErrors", &wanted);
-    if (!wanted || (GGetNumErrorFamilies(&families), families))
+    int32_t families = 0;
+    if (!ReadSetting("RTDownloadErrors") || (GGetNumErrorFamilies(&families), families))
         return;
     UHandle list = DSNewHClr(sizeof(int32_t));
     if (!list)

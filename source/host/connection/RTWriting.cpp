@@ -1,6 +1,7 @@
 // Messages to the host.
 #include "components/IJQMain.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "core/threads/ThEvent.h"
@@ -140,11 +141,7 @@ static bool EndsConnection(int32_t opCode) { return opCode == kOpDisconnect || o
 // One long message would keep its memory for the rest of the connection.
 static void ShrinkPacket(UHandle packet)
 {
-    static const bool isAnxious = [] {
-        int32_t on = 0;
-        (void)CfgGetDefault(kCfgBool, "AnxiousDisposeRTWriteHandle", &on);
-        return on;
-    }();
+    static const bool isAnxious = ReadSetting("AnxiousDisposeRTWriteHandle");
     if (isAnxious)
         (void)DSSetHandleSize(packet, RTConnection::kFirstSize);
 }

@@ -1,5 +1,6 @@
 #include "host/messages/RTConnWriteQueElm.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "net/ElementPool.h"
 #include "panels/updates/RemoteChanges.h"
@@ -49,11 +50,7 @@ bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
 // The setting: 0: none, 1: all, 2: those of one kind, above: those of that kind.
 bool RTConnWriteQueElm::MayFollow(const RTransaction& newer) const
 {
-    static const int32_t mode = [] {
-        int32_t value = 1;
-        (void)CfgGetDefault(kCfgI32, "CoalesceRTTransaction", &value);
-        return value;
-    }();
+    static const int32_t mode = ReadSetting("CoalesceRTTransaction");
     const RTransaction* const first = m_message.opCode == kOpRTransaction ? m_message.transaction.Get()
                                       : m_message.opCode == kOpRTxList    ? m_message.transactions.front().Get()
                                                                           : nullptr;

@@ -66,8 +66,7 @@ int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStat
 static void CloseWithProgram(void* refnum);
 void VCloseWithProgram(RefObject* refnum)
 {
-    constexpr int32_t kAutoClose = 192;
-    if (GetSetting(kAutoClose))
+    if (GetSetting("visa.autoClose"))
         VWhenProgramEnds(CloseWithProgram, refnum);
 }
 

@@ -1,6 +1,7 @@
 #include "linker/graph/LinkTable.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigTypes.h"
+#include "config/Settings.h"
 #include "core/lists/HashChains.h"
 
 struct LinkObj::NameLink {
@@ -21,13 +22,6 @@ bool gReportMovingKQs = true;
 bool gReportMovingKQLibKQs = false;
 bool gRelaxQualifiedNameMatching = false;
 
-static bool ReadSwitch(const char* token, bool initial)
-{
-    int32_t value = initial;
-    (void)CfgGetDefault(kCfgBool, token, &value);  // a missing token leaves the value
-    return value;
-}
-
 void InitLinker()
 {
     try {
@@ -37,9 +31,9 @@ void InitLinker()
         return;
     }
     gBuckets = gLinkTable->buckets;
-    gReportMovingKQs = ReadSwitch("ReportMovingKQs", true);
-    gReportMovingKQLibKQs = ReadSwitch("ReportMovingKQLibKQs", false);
-    gRelaxQualifiedNameMatching = ReadSwitch("RelaxQualifiedNameMatching", false);
+    gReportMovingKQs = ReadSetting("ReportMovingKQs");
+    gReportMovingKQLibKQs = ReadSetting("ReportMovingKQLibKQs");
+    gRelaxQualifiedNameMatching = ReadSetting("RelaxQualifiedNameMatching");
 }
 
 void UninitLinker()

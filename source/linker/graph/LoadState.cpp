@@ -1,6 +1,7 @@
 #include "linker/graph/LoadState.h"
 #include "config/ConfigManager.h"
 #include "config/ConfigTypes.h"
+#include "config/Settings.h"
 #include "context/IPaths.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryWatch.h"
@@ -16,10 +17,8 @@ LoadState* gLoadState = nullptr;
 
 bool MissingFileList::IsOn()
 {
-    if (m_switch < 0) {
-        m_switch = 1;
-        (void)CfgGetDefault(kCfgBool, "loadAlwaysSearches", &m_switch);  // a missing token leaves it on
-    }
+    if (m_switch < 0)
+        m_switch = ReadSetting("loadAlwaysSearches");
     return m_switch;
 }
 

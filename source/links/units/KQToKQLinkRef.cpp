@@ -3,6 +3,7 @@
 #include "components/IEditor.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "linker/graph/LoadState.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -61,11 +62,7 @@ int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
 
 bool KQToKQLinkRef::IsDependencyForDownload() const
 {
-    static const bool deploysTypedefs = [] {
-        int32_t deploys = 1;
-        (void)CfgGetDefault(kCfgBool, "RT.DeployTypedefs", &deploys);
-        return deploys != 0;
-    }();
+    static const bool deploysTypedefs = ReadSetting("RT.DeployTypedefs");
     return m_kind == kControlRef ? deploysTypedefs : m_kind != kPolyRef;
 }
 

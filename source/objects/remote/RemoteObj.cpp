@@ -1,5 +1,6 @@
 #include "objects/remote/RemoteObj.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/Surely.h"
@@ -220,16 +221,10 @@ CallReturned RemoteObj::CommitLocal(const AsyncMethod& method)
     return nullptr;
 }
 
-static bool IsOn(const char* setting)
-{
-    int32_t on = 0;
-    return CodeOf([&] { return CfgGetDefault(kCfgBool, setting, &on); }) == kNoErr && on;
-}
-
 CallReturned RemoteObj::CommitLocal(const RTransaction& transaction)
 {
-    static const bool testStreams = IsOn("TestMethodSerialization");
-    static const bool print = IsOn("PrintTx");
+    static const bool testStreams = ReadSetting("TestMethodSerialization");
+    static const bool print = ReadSetting("PrintTx");
     if (print)
         transaction.Print("");
     if (testStreams) {

@@ -1,6 +1,7 @@
 #include "panels/connection/FPProtocolGlobals.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
@@ -14,20 +15,19 @@
 
 constinit FPProtocolGlobals gFP;
 
-// A missing setting, or 0, leaves the default.
-template <class Word> static void ReadNumber(int32_t token, Word* value)
+// 0 leaves the default, too.
+static uint32_t NumberOrDefault(SettingId id)
 {
-    int32_t number = 0;
-    if (!CfgGetDefault(kCfgI32, CfgToken(token), &number) && number)
-        *value = Word(number);
+    const int32_t number = ReadSetting(id);
+    return uint32_t(number ? number : GetDefaultSetting(id));
 }
 
 void ProtocolGlobals::Init()
 {
-    ReadNumber(286, &stallLimit);
-    ReadNumber(287, &queueLimit);
-    ReadNumber(269, &netLoadInterval);
-    ReadNumber(270, &netLoadItems);
+    stallLimit = NumberOrDefault("RemotePanel.StallLimit");
+    queueLimit = int32_t(NumberOrDefault("RemotePanel.QueueLimit"));
+    netLoadInterval = NumberOrDefault("RemotePanel.NetLoadInterval");
+    netLoadItems = NumberOrDefault("RemotePanel.NetLoadItems");
 }
 
 JQContext* ProtocolGlobals::GetContext() const { return gMyComputerJQContext; }
@@ -38,18 +38,12 @@ void FPProtocolGlobals::Init()
     *this = FPProtocolGlobals();  // an engine that is started anew may have been told less
     connections = until;
     ProtocolGlobals::Init();
-    ReadNumber(271, &controlTime);
+    controlTime = NumberOrDefault("RemotePanel.ControlTime");
     gDefaultUnitAccessLevel = controlTime;
-    int32_t value = 0;
-    if (!CfgGetDefault(kCfgI32, CfgToken(445), &value))
-        pingInterval = uint32_t(std::max(value, 0));
-    if (!CfgGetDefault(kCfgI32, CfgToken(446), &value))
-        inactivityLimit = uint32_t(std::max(value, 0));
-    if (!CfgGetDefault(kCfgBool, CfgToken(447), &value))
-        checksInactivity = value;
-    value = true;
-    (void)CfgGetDefault(kCfgBool, "FPClientAllowed", &value);
-    asksHosts = value;
+    pingInterval = uint32_t(std::max(ReadSetting("RemotePanel.PingInterval"), 0));
+    inactivityLimit = uint32_t(std::max(ReadSetting("RemotePanel.InactivityLimit"), 0));
+    checksInactivity = ReadSetting("RemotePanel.CheckInactivity");
+    asksHosts = ReadSetting("FPClientAllowed");
     InitFPClientCodePtrs();
 }
 

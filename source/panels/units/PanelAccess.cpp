@@ -7,7 +7,7 @@
 // Without one that fits: nothing is allowed.
 static UnitAccessEntry EntryFor(const LinkIdentity& unit)
 {
-    const AccessSetting* const setting = GetAccessSetting(210);
+    const AccessSetting* const setting = GetAccessSetting(kPanelUnitsSetting);
     AutoDSHandle<UHandle> list;
     const UnitAccessEntry* const entry =
         setting && !BuildKQAccessList(list.Slot(), setting->rules) ? FindKQAccessEntry(list, unit.GetDelimitedName(), unit.GetPath()) : nullptr;
@@ -17,4 +17,4 @@ static UnitAccessEntry EntryFor(const LinkIdentity& unit)
 bool KQAccessAllowed(const LinkIdentity& unit) { return EntryFor(unit).kind & kAccessAllowed; }
 uint32_t KQAccessLevel(const Gexon* unit) { return EntryFor(unit->GetOriginal()->m_identity).level; }
 
-bool CanPublishKQPanel(const LinkIdentity& unit) { return GetSetting(208) && KQAccessAllowed(unit); }
+bool CanPublishKQPanel(const LinkIdentity& unit) { return GetSetting("WebServer.Enabled") && KQAccessAllowed(unit); }

@@ -1,5 +1,6 @@
 #include "panels/updates/PanelUpdate.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "exec/charts/ChartHistory.h"
 #include "exec/charts/ChartTransfer.h"
@@ -13,12 +14,7 @@
 
 static bool KeepsOldValues()
 {
-    static const bool keeps = [] {
-        int32_t values = 0, arrays = 0;
-        (void)CfgGetDefault(kCfgBool, "useOldData", &values);
-        (void)CfgGetDefault(kCfgBool, "useOldDataOnArrays", &arrays);
-        return values && arrays;
-    }();
+    static const bool keeps = ReadSetting("useOldData") && ReadSetting("useOldDataOnArrays");
     return keeps;
 }
 

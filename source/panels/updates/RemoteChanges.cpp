@@ -1,5 +1,6 @@
 #include "panels/updates/RemoteChanges.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "debugger/DebugMethods.h"
 #include "exec/dataspace/DataSpace.h"
@@ -102,11 +103,7 @@ static void DropWhatIsForNobody(CountedPtr<RTransaction>* transaction, RemoteObj
 
 MgErr ReceivedChanges::TakeTransaction()
 {
-    static const bool hasOneChannel = [] {
-        int32_t on = 0;
-        (void)CfgGetDefault(kCfgBool, "RemoteObjHasOneRemoteChannel", &on);
-        return on;
-    }();
+    static const bool hasOneChannel = ReadSetting("RemoteObjHasOneRemoteChannel");
     CallReturned result;
     if (hasOneChannel && !m_maySend)
         return RTransaction::ExecuteFlattened(m_domain, m_reader, nullptr, &result);

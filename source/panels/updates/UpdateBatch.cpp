@@ -1,6 +1,7 @@
 #include "panels/updates/UpdateBatch.h"
 #include "components/IJQMain.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
@@ -18,9 +19,7 @@ uint32_t UpdateBatchRate() { return gBatchDCOUpdateRate; }
 
 MgErr InitUpdateBatch()
 {
-    int32_t rate = 0;
-    (void)CfgGetDefault(kCfgI32, "FPUpdateRate", &rate);
-    gBatchDCOUpdateRate = uint32_t(std::max(rate, 0));
+    gBatchDCOUpdateRate = uint32_t(std::max(ReadSetting("FPUpdateRate"), 0));
     return ThMutexCreate(&gBatchDCOUpdatesMutex, "gBatchDCOUpdatesMutex");
 }
 

@@ -17,7 +17,6 @@
 #include <memory>
 #include <vector>
 
-static constexpr int32_t kEnabled = 208;  // the setting "WebServer.Enabled"
 
 namespace {
 
@@ -251,7 +250,7 @@ void WebServerModule::Finish()
 MgErr WebServerModule::SetConfigFile(const PathRef* path, MethAsyncRef* answer)
 {
     m_currentFile = path ? *path : m_configuredFile;
-    if (!GetSetting(kEnabled))
+    if (!GetSetting("WebServer.Enabled"))
         return Request(false, answer);
     const MgErr err = Request(false, nullptr);
     return err ? err : Request(true, answer);
@@ -340,7 +339,7 @@ MgErr StartWebServer()
         gModule = std::make_unique<WebServerModule>();
         gModule->ReadSettings();
         Component<IWebServerModule>::Provide(gModule.get());
-        return GetSetting(kEnabled) ? gModule->SetStatus(true, nullptr) : kNoErr;
+        return GetSetting("WebServer.Enabled") ? gModule->SetStatus(true, nullptr) : kNoErr;
     });
 }
 

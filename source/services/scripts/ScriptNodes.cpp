@@ -24,7 +24,7 @@ void ScriptNodeInitServer(ScriptNodeTable* table)
 {
     if (!IsTable(table, "Corrupted Script Node Runtime Table!") || !table->server)
         return;
-    if (const int32_t delay = GetSetting(508))
+    if (const int32_t delay = GetSetting("ScriptServer.StartDelay"))
         ThSleep(uint32_t(delay));
     table->instance = table->server->Calls().initNew ? table->server->Calls().initNew(1) : nullptr;
 }

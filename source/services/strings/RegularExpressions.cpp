@@ -1,5 +1,6 @@
 #include "services/strings/RegularExpressions.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/systems/EContext.h"
 #include "services/strings/StringPieces.h"
@@ -20,11 +21,7 @@ namespace {
 
 int32_t MatchLimit()  // below 1: none
 {
-    static const int32_t S_limit = [] {
-        int32_t limit = 3500;
-        (void)CfgGetDefault(kCfgI32, "RegExpMatchLimit", &limit);
-        return limit;
-    }();
+    static const int32_t S_limit = ReadSetting("RegExpMatchLimit");
     return S_limit;
 }
 

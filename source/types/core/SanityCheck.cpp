@@ -201,12 +201,7 @@ bool IsSwitchedOn()
     static constinit std::atomic<int32_t> state = kUnread;
     if (state != kUnread)
         return state == kOn;
-    int32_t value = 0;
-    const MgErr err = CfgGetDefault(kCfgBool, "TDSanityChecking", &value);
-    if (err && err != kConfigNotSetErr)
-        DBG_REPORT(kDWarn, "Unexpected error while reading TDSanityChecking config token. Error code: " << err << ".");
-    else
-        state = !err && value ? kOn : kOff;
+    state = ReadSetting("TDSanityChecking") ? kOn : kOff;
     return state == kOn;
 }
 }  // namespace

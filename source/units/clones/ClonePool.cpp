@@ -1,6 +1,7 @@
 #include "units/clones/ClonePool.h"
 #include "components/IJQMain.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "core/JQExcept.h"
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
@@ -69,9 +70,7 @@ static bool IsTooDeep(const EContext* runner)
         header = GetCallerDS(header, nullptr);
     if (!header)
         return false;
-    int32_t allowed = 0;
-    (void)CfgGetDefault(kCfgBool, "AllowDeepRecursion", &allowed);
-    return !allowed;
+    return !ReadSetting("AllowDeepRecursion");
 }
 
 static bool TakeOne(std::atomic<int32_t>* count)

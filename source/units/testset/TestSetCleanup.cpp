@@ -1,6 +1,7 @@
 #include "units/testset/TestSetCleanup.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
 #include "context/JQContext.h"
@@ -120,9 +121,7 @@ class KQStuffInterface final : public IKQStuff {
     void PurgeTestSet(JQContext* context) override { PurgeTestSet_DEPRECATED(context); }
     bool AvoidLaunchingStartupApp() override
     {
-        int32_t launch = 0;
-        (void)CfgGetDefault(kCfgBool, CfgToken(kLaunchAtBootSetting), &launch);
-        return !launch || NoAppEnabled();
+        return !ReadSetting("RTTarget.LaunchAppAtBoot") || NoAppEnabled();
     }
 };
 

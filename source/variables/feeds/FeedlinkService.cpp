@@ -10,7 +10,7 @@ struct FeedlinkService final : BasicService {
     FeedlinkService() : BasicService("Feedlink", {}) {}
     MgErr Init() override
     {
-        gFeedTimes = {GetSetting(283), GetSetting(562)};
+        gFeedTimes = {GetSetting("NetworkStream.WriteTimeout"), GetSetting("NetworkStream.AcknowledgeInterval")};
         if (const MgErr err = InitAsyncSockets())
             DBG_REPORT(kDWarn, "Data feeds have no sockets, error " << err);
         if (const MgErr err = InitDiagramFL())

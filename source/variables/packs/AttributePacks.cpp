@@ -1,5 +1,6 @@
 #include "variables/packs/AttributePacks.h"
 #include "config/ConfigManager.h"
+#include "config/Settings.h"
 #include "hyx/Exception.h"
 #include "hyx/osdep/NumberText.h"
 #include "text/strings/StringUtils.h"
@@ -17,10 +18,7 @@ using hyx::String;
 
 bool AttributeFeaturePack::installCheck() const
 {
-    uint8_t isShown = m_need == kAlwaysThere;
-    if (!isShown)
-        (void)CfgGetDefault(kCfgBool, "ShowHYXFeaturePacks", &isShown);
-    return isShown;
+    return m_need == kAlwaysThere || ReadSetting("ShowHYXFeaturePacks");
 }
 
 static String TextOfNumber(double value)
