@@ -28,15 +28,6 @@ std::optional<SettingId> SettingId::ByNumber(int32_t number)
 
 int32_t GetSetting(SettingId id) { return gValues[id.Index()].load(std::memory_order_relaxed); }
 
-std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of)
-{
-    int32_t value = 0;
-    const std::string token = TokenOf(kSettings[id.Index()]);
-    const MgErr err = CodeOf([&] { return of ? of->GetDefault(TypeOf(id.Index()), token, &value) : CfgGetDefault(TypeOf(id.Index()), token, &value); });
-    return err ? std::nullopt : std::optional(value);
-}
-
-int32_t ReadSetting(SettingId id, ConfigManager* of) { return FindSetting(id, of).value_or(GetDefaultSetting(id)); }
 void SetSetting(SettingId id, int32_t value) { gValues[id.Index()].store(value, std::memory_order_relaxed); }
 
 // Where the texts are not English, another default holds for the setting 187.
@@ -51,6 +42,16 @@ static QuadChar TypeOf(size_t index)
         index--;
     return kSettings[index].type;
 }
+
+std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of)
+{
+    int32_t value = 0;
+    const std::string token = TokenOf(kSettings[id.Index()]);
+    const MgErr err = CodeOf([&] { return of ? of->GetDefault(TypeOf(id.Index()), token, &value) : CfgGetDefault(TypeOf(id.Index()), token, &value); });
+    return err ? std::nullopt : std::optional(value);
+}
+
+int32_t ReadSetting(SettingId id, ConfigManager* of) { return FindSetting(id, of).value_or(GetDefaultSetting(id)); }
 
 MgErr SaveSetting(SettingId id)
 {

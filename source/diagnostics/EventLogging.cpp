@@ -1,5 +1,4 @@
 #include "diagnostics/EventLogging.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "diagnostics/EventLoggingState.h"

@@ -1,5 +1,4 @@
 #include "diagnostics/LoadTracer.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

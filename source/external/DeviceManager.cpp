@@ -1,5 +1,4 @@
 #include "external/DeviceManager.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/memory/AutoDeletor.h"
 #include "core/JQExcept.h"

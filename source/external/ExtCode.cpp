@@ -1,5 +1,4 @@
 #include "external/ExtCode.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"

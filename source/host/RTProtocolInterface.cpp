@@ -1,6 +1,4 @@
 #include "host/RTProtocolInterface.h"
-#include "config/CfgTokens.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/JQTarget.h"
 #include "core/JQExcept.h"

@@ -1,5 +1,4 @@
 #include "links/StandardKinds.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "links/dataspace/DataSpaceKinds.h"

@@ -1,5 +1,4 @@
 #include "loading/FileLocator.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/DirChain.h"
 #include "context/IPaths.h"

@@ -1,5 +1,4 @@
 #include "loading/OpenInstrument.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/FileTypes.h"

@@ -1,5 +1,4 @@
 // The layer's start and end, and how connections come and go.
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/Guarded.h"
 #include "core/signals/Occurrence.h"

@@ -1,6 +1,5 @@
 #include "net/ServiceLocator.h"
 #include "components/LaterWork.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"

@@ -1,5 +1,4 @@
 #include "net/SocketMonitor.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThEvent.h"

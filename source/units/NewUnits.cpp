@@ -1,4 +1,5 @@
 #include "units/NewUnits.h"
+#include "config/CfgTokens.h"
 #include "config/KQDocMods.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"

@@ -2,7 +2,6 @@
 #include "app/AppState.h"
 #include "app/interfaces/JQMainImports.h"
 #include "components/IEditor.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

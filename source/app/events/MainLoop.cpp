@@ -3,7 +3,6 @@
 #include "app/events/EventLoop.h"
 #include "app/events/WEventQueue.h"
 #include "app/events/Window.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

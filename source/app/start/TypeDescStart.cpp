@@ -1,6 +1,5 @@
 #include "app/start/TypeDescStart.h"
 #include "config/CfgTokens.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "data/DataImports.h"

@@ -1,6 +1,5 @@
 #include "exec/mirror/RemoteKQObj.h"
 #include "components/IRemotePanel.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

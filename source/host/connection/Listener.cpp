@@ -1,7 +1,6 @@
 // Each application context waits for one development host.
 #include "components/IJQMain.h"
 #include "components/IRemotePanel.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "diagnostics/DebugTools.h"

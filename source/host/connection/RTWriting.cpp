@@ -1,6 +1,5 @@
 // Messages to the host.
 #include "components/IJQMain.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"

@@ -1,5 +1,4 @@
 #include "host/messages/RTConnWriteQueElm.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "net/ElementPool.h"

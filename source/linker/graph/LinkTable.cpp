@@ -1,5 +1,4 @@
 #include "linker/graph/LinkTable.h"
-#include "config/ConfigManager.h"
 #include "config/ConfigTypes.h"
 #include "config/Settings.h"
 #include "core/lists/HashChains.h"

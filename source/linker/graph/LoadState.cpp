@@ -1,5 +1,4 @@
 #include "linker/graph/LoadState.h"
-#include "config/ConfigManager.h"
 #include "config/ConfigTypes.h"
 #include "config/Settings.h"
 #include "context/IPaths.h"

@@ -2,7 +2,6 @@
 #include "components/IAppServerExec.h"
 #include "components/IEditor.h"
 #include "components/IKQLinkerCallbacks.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "linker/graph/LoadState.h"

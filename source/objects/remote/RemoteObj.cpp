@@ -1,5 +1,4 @@
 #include "objects/remote/RemoteObj.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

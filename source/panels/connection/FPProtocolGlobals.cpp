@@ -1,6 +1,4 @@
 #include "panels/connection/FPProtocolGlobals.h"
-#include "config/CfgTokens.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/JQContext.h"
 #include "core/JQExcept.h"

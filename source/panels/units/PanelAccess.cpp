@@ -1,4 +1,5 @@
 #include "panels/units/PanelAccess.h"
+#include "config/CfgTokens.h"
 #include "config/Settings.h"
 #include "core/memory/AutoDeletor.h"
 #include "net/AccessLists.h"

@@ -1,5 +1,4 @@
 #include "panels/updates/PanelUpdate.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "exec/charts/ChartHistory.h"

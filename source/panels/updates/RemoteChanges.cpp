@@ -1,5 +1,4 @@
 #include "panels/updates/RemoteChanges.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "debugger/DebugMethods.h"

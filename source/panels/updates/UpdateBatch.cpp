@@ -1,6 +1,5 @@
 #include "panels/updates/UpdateBatch.h"
 #include "components/IJQMain.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"

@@ -1,5 +1,4 @@
 #include "services/strings/RegularExpressions.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/systems/EContext.h"

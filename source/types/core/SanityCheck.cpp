@@ -1,5 +1,4 @@
 #include "types/core/SanityCheck.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/MgErr.h"

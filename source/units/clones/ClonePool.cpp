@@ -1,6 +1,5 @@
 #include "units/clones/ClonePool.h"
 #include "components/IJQMain.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/JQExcept.h"
 #include "exec/calls/Callers.h"

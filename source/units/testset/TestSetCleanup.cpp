@@ -1,6 +1,4 @@
 #include "units/testset/TestSetCleanup.h"
-#include "config/CfgTokens.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"

@@ -1,5 +1,4 @@
 #include "variables/packs/AttributePacks.h"
-#include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "hyx/Exception.h"
 #include "hyx/osdep/NumberText.h"
