@@ -239,16 +239,17 @@ protected:
         const Gexon* const fives = Load("fives.kq");
         for (const char* const name : {"sharing.kq", "sharingtoo.kq", "sharingaswell.kq"})
             Load("borrows.kq", name);
-        m_units = {{"doubles.kq", {{2}}}, {"", {{2}}}, {"watched.kq", {{2, kNobody, 3}, {3, kDoubles}, {4, kTriplesOfWatched}}}, {"", {{2}}}, {"", {{2}}},
-                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"", {{2}}}, {"other.kq", {{2, kNobody, 1}, {3, kDoubles}, {4, kTriplesOfOther}}},
-                   {"", {{2}}}, {"", {{2}}}, {"sharing.kq", {{2}, {3}}}, {"sharingtoo.kq", {{2}, {3}}}, {"sharingaswell.kq", {{2}, {3}}}};
+        m_units = {{"doubles.kq", {{2}}}, {"triples.kq:1", {{2}}}, {"watched.kq", {{2, kNobody, 3}, {3, kDoubles}, {4, kTriplesOfWatched}}},
+                   {"triples.kq:2", {{2}}}, {"triples.kq:3", {{2}}}, {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"triples.kq:4", {{2}}},
+                   {"other.kq", {{2, kNobody, 1}, {3, kDoubles}, {4, kTriplesOfOther}}}, {"fives.kq:1", {{2}}}, {"fives.kq:2", {{2}}},
+                   {"sharing.kq", {{2}, {3}}}, {"sharingtoo.kq", {{2}, {3}}}, {"sharingaswell.kq", {{2}, {3}}}};
         std::vector<Gexon*> clones(triples->m_clones->begin(), triples->m_clones->end());
         clones.insert(clones.end(), fives->m_clones->begin(), fives->m_clones->end());
         ASSERT_EQ(clones.size(), 6u);
         auto clone = clones.begin();
         for (UnitInSequence& unit : m_units) {
-            unit.gexon = unit.name.empty() ? *clone++ : FindKQByName(unit.name);
-            unit.name = unit.gexon->m_identity.GetDelimitedName();
+            unit.gexon = unit.name.find(':') != std::string::npos ? *clone++ : FindKQByName(unit.name);
+            ASSERT_EQ(unit.gexon->m_identity.GetDelimitedName(), unit.name);
         }
         for (size_t i = 0; i < std::size(m_limits); i++)
             m_limits[i] = Load("limit.kq", "limit" + std::to_string(i) + ".kq");
