@@ -65,11 +65,13 @@ protected:
         MgErr err = kNoErr;
         bool isCutOff = false, lackedMemory = false;
     };
-    // Somebody comes and asks, while an allocation of the engine fails.
+    // Who is there asks, or somebody new, while an allocation of the engine fails.
     Answer AskWithoutMemory(int32_t after, int32_t question, const std::string& data, std::initializer_list<int32_t> answers)
     {
-        PanelClient& debugger = Debug();
-        EXPECT_EQ(AskIn(debugger).header.error, kNoErr);
+        if (m_clients.empty()) {
+            EXPECT_EQ(AskIn(Debug()).header.error, kNoErr);
+        }
+        PanelClient& debugger = *m_clients.back();
         Answer answer{.err = kNoAnswer};
         m_succeeding = after;
         answer.isCutOff = CodeOf([&] {
@@ -85,6 +87,13 @@ protected:
         });
         answer.lackedMemory = std::exchange(m_succeeding, -1) < 0;
         return answer;
+    }
+    static bool IsCutOff(PanelClient& debugger)
+    {
+        return CodeOf([&] {
+            debugger.Say(kFPPing);
+            (void)HearUntil(debugger, kFPPingReply);
+        });
     }
     void AllLeave()
     {
@@ -378,16 +387,18 @@ TEST_F(RemoteDebuggers, SendUnits)
 // Whichever allocation fails: nothing stays of the unit, and he hears that it isn't there.
 TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
 {
-    const std::string image = Image("sent.kq", FileOf("doubles.kq"));
+    const std::string file = FileOf("doubles.kq");
     Answer answer{.lackedMemory = true};
     for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
-        answer = AskWithoutMemory(after, kFPLoadProbe, image, {kFPLoadProbeReply});
+        const std::string name = "sent" + std::to_string(after) + ".kq";
+        answer = AskWithoutMemory(after, kFPLoadProbe, Image(name, file), {kFPLoadProbeReply});
         EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "after " << after << Lines();
-        if (!answer.isCutOff) {
-            EXPECT_EQ(!answer.err, FindKQByName("sent.kq") != nullptr) << "after " << after << Lines();
+        const bool isThere = FindKQByName(name);
+        if (IsCutOff(*m_clients.back())) {
+            AllLeave();
+        } else {
+            EXPECT_EQ(isThere, !answer.err) << "after " << after << Lines();
         }
-        AllLeave();
-        RunUntil([] { return !FindKQByName("sent.kq"); });
     }
 }
 
