@@ -28,7 +28,7 @@ protected:
     class Host : public TestHost {
     public:
         explicit Host(HostTest& test)
-            : TestHost(test.m_protocol->Port(), [&test](const std::function<bool()>& done) { test.RunLoopUntil(done); })
+            : TestHost(PortForHosts(), [&test](const std::function<bool()>& done) { test.RunLoopUntil(done); })
         {
         }
     };

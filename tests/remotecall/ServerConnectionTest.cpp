@@ -107,7 +107,7 @@ TEST_F(ServerConnections, AnswerPingsWhileTheMainThreadDoesSomethingLong)
     std::atomic<int> stage = 0;
     const auto reach = [&](int next) { stage = next, stage.notify_all(); };
     EngineThread thread([&] {
-        ClientOfABusyEngine client(Port());
+        ClientOfABusyEngine client(PortForCallers());
         client.Send(Client::Message(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion, 0})));
         EXPECT_EQ(client.Hear().msg, kTSServerSaysHeaveno);
         reach(1);
@@ -141,7 +141,7 @@ TEST_F(ServerConnections, AnswerPingsBehindALongAnswerThatTheMainThreadHasBegun)
     std::atomic<int> stage = 0;
     const auto reach = [&](int next) { stage = next, stage.notify_all(); };
     EngineThread thread([&] {
-        ClientOfABusyEngine client(Port());
+        ClientOfABusyEngine client(PortForCallers());
         client.Send(Client::Message(kTSClientSaysHeaveno, 6, Longs({gJQEditorVersion, 0})));
         EXPECT_EQ(client.Hear().msg, kTSServerSaysHeaveno);
         reach(1);
@@ -280,7 +280,7 @@ TEST_F(ServerConnections, LeaveNobodyWaitingWithoutMemory)
         bool hasFailed = true;
         for (int32_t after = 0; hasFailed && !HasFailure(); after++) {
             constexpr uint32_t kThisMachine = 0x7F000001;
-            Client client(Port(), [this](const auto& done) { RunLoopUntil(done); }, kThisMachine);
+            Client client(PortForCallers(), [this](const auto& done) { RunLoopUntil(done); }, kThisMachine);
             if (!each.before.empty()) {
                 client.SendBytes(each.before);
                 EXPECT_EQ(client.Receive().header.err, kNoErr);

@@ -40,7 +40,7 @@ protected:
     }
 
     using Client = TestClient;
-    Client& Connect() { return *m_clients.emplace_back(std::make_unique<Client>(Port(), [this](const auto& done) { RunLoopUntil(done); })); }
+    Client& Connect() { return *m_clients.emplace_back(std::make_unique<Client>(PortForCallers(), [this](const auto& done) { RunLoopUntil(done); })); }
     Client& ConnectAndGreet()
     {
         Client& client = Connect();

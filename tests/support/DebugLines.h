@@ -3,6 +3,7 @@
 #pragma once
 #include "core/memory/AllocTracker.h"
 #include "core/DebugStream.h"
+#include "support/PortsTold.h"
 #include <cstdlib>
 #include <mutex>
 #include <ostream>
@@ -35,6 +36,8 @@ public:
         return lines;
     }
 
+    static const PortsTold& Ports() { return s_current->m_ports; }  // also from lines that were taken
+
 private:
     // A test that makes allocations fail does not mean the notes. They come past the engine's operators, on whichever threads: who
     // switched the failures off meanwhile would do so for all.
@@ -55,11 +58,17 @@ private:
     {
         std::lock_guard lock(s_current->m_lock);
         s_current->m_notes.push_back({level, text});
+        s_current->m_ports.Note(text);
     }
 
     static inline DebugLines* s_current;
     std::mutex m_lock;
     std::vector<Note, PlainMemory<Note>> m_notes;
+    PortsTold m_ports;
 };
+
+inline uint16_t PortForHosts(size_t before = 0) { return DebugLines::Ports().Of(PortsTold::kHosts, before); }
+inline uint16_t PortForCallers(size_t before = 0) { return DebugLines::Ports().Of(PortsTold::kCallers, before); }
+inline uint16_t PortForDebuggers() { return DebugLines::Ports().Of(PortsTold::kDebuggers, 0); }
 
 inline void PrintTo(const DebugLine& line, std::ostream* out) { *out << line.severity << " \"" << line.text << '"'; }

@@ -42,6 +42,48 @@ static void LetGoOfViewersAndClients(Gexon* unit)
     LetGoOfClients(unit);
 }
 
+static Gexon* UnitOf(LinkObj* object) { return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr; }
+
+// By a unit without that mark, and not for a client or a probe.
+static bool IsCalledByOthers(const Gexon* unit, uint64_t mark)
+{
+    return std::ranges::any_of(unit->m_callers, [=](Gexon* caller) {
+        const LinkObj* const object = caller->Kind() == kPxCallerKQ || KQIsProbe(caller) ? nullptr : caller->GetOriginal()->m_linkObj;
+        return object && !object->HasFlags(mark);
+    });
+}
+
+// Units that the host has closed one by one while others called them. They go with the last of these: only then do their viewers and clients
+// hear of it.
+static std::vector<DownLoadableWatcher> gStillCalled;
+
+// Those that it calls itself don't keep it.
+static bool StaysForOthers(const Gexon* unit)
+{
+    const AutoLinkObjFlags below(1, AutoLinkObjFlags::kTransient);
+    unit->m_linkObj->MarkApp(below.Mask(), 0);
+    return IsCalledByOthers(unit, below.Mask());
+}
+
+static void CloseWhatLostItsCallers()
+{
+    for (size_t i = 0; i < gStillCalled.size();) {
+        DownLoadableLinkObj* const object = gStillCalled[i].Get();
+        Gexon* const unit = UnitOf(object);
+        const bool isWantedAgain = object && object->GetEjqChannel();
+        if (unit && !isWantedAgain && StaysForOthers(unit)) {
+            i++;
+            continue;
+        }
+        gStillCalled.erase(gStillCalled.begin() + ptrdiff_t(i));
+        if (!unit || isWantedAgain || IsHeld(unit))
+            continue;
+        LetGoOfViewersAndClients(unit);
+        unit->MarkAndPurge(0, 1);
+        i = 0;  // perhaps it was the last one that called another
+    }
+}
+
 static void CloseUnit(HostCommand& command)
 {
     LinkObj* const object = command.Object();
@@ -55,9 +97,13 @@ static void CloseUnit(HostCommand& command)
         Component<IProbeRuntime>::Get().UnhookProbe(unit);
         LetGoOfClients(unit);
     } else if (!IsHeld(unit)) {
-        LetGoOfViewersAndClients(unit);
+        if (StaysForOthers(unit))
+            gStillCalled.emplace_back(command.Object());
+        else
+            LetGoOfViewersAndClients(unit);
     }
     unit->MarkAndPurge(0, 1);
+    CloseWhatLostItsCallers();
 }
 
 static void CloseLibrary(HostCommand& command)
@@ -93,8 +139,6 @@ static void AttachLibrary(HostCommand& command)
 
 static bool IsPoly(const Gexon* unit) { return unit->Kind() == kPolyKQ; }
 
-static Gexon* UnitOf(LinkObj* object) { return object && object->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(object) : nullptr; }
-
 namespace {
 
 // What belongs to an application that the host closes. Who shows or uses a unit that stays hears nothing.
@@ -110,7 +154,7 @@ public:
         m_objects = WatchLinkObjs(kLinkBaseType);
         std::erase_if(m_objects, [this](const LinkObjWatcher& each) { return !each.Get()->HasFlags(m_closes.Mask()); });
         for (const LinkObjWatcher& each : m_objects)
-            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit) || (each.Get() == top && IsHeld(unit))))
+            if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit, m_closes.Mask()) || (each.Get() == top && IsHeld(unit))))
                 each.Get()->MarkApp(m_stays.Mask(), 0);
     }
     void Close()
@@ -125,14 +169,6 @@ public:
     }
 
 private:
-    bool IsCalledByOthers(const Gexon* unit) const
-    {
-        return std::ranges::any_of(unit->m_callers, [this](Gexon* caller) {
-            const LinkObj* const object = caller->Kind() == kPxCallerKQ || KQIsProbe(caller) ? nullptr : caller->GetOriginal()->m_linkObj;
-            return object && !object->HasFlags(m_closes.Mask());
-        });
-    }
-
     // All that belongs to it, and what of that others keep, with all that this uses.
     const AutoLinkObjFlags m_closes{1, AutoLinkObjFlags::kTransient}, m_stays{1, AutoLinkObjFlags::kTransient};
     std::vector<LinkObjWatcher> m_objects;
@@ -260,6 +296,7 @@ static void BeginDeployment(HostCommand& command)
     if (command.Protocol()->IsDeploying())
         DBG_REPORT(kDWarnInternal, "Deployment started without ending previous one!");
     command.Protocol()->SetDeploying(true);
+    CloseWhatLostItsCallers();  // or it would be there in place of what he sends
 }
 
 static void EndDeployment(HostCommand& command)

@@ -5,6 +5,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/PanelData.h"
+#include "linker/graph/LinkObj.h"
 #include "loading/KQLoad.h"
 #include "loading/LoadSources.h"
 #include "net/PacketBlocks.h"
@@ -68,7 +69,7 @@ public:
     {
         if (m_ref)
             (void)m_connection.CloseKQForConnection(m_ref);
-        else if (m_unit)
+        else if (m_object.Get())
             (void)m_unit->MarkAndPurge(0, 1);
     }
 
@@ -93,6 +94,7 @@ private:
     Bytes m_data, m_file, m_values;
     KQMemImage m_image = {};
     Gexon* m_unit = nullptr;
+    LinkObjWatcher m_object{nullptr};  // the unit's: it may have gone with its reference
     uint32_t m_ref = 0;
 };
 
@@ -126,6 +128,7 @@ void ImageLoad::Load()
     if (source)
         (void)source->Close(m_unit);
     OrThrow(m_unit ? kNoErr : err ? err : kFailureErr);
+    m_object.Watch(m_unit->m_linkObj);
     DBG_REPORT(kDPrintf, "Successfully loaded " << m_unit);
 }
 

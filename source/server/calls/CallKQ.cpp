@@ -88,7 +88,7 @@ MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, EContext* runner, Call
     if (const MgErr err = KQRefGetKQParamTable(ref, nullptr, &header, kAsItStands))
         return err;
     header->paramTable->flags = recordFlags;
-    const PassedValues passed(header->paramTable, static_cast<const ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams());
+    const PassedValues passed(header->paramTable, static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams());
     return RunProxyCaller(header, options, runner);
 }
 

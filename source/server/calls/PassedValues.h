@@ -1,16 +1,22 @@
 // Outside code fills the record of a call, and may put a 0 behind each value that it passes; the unit then has its own for the others. Some of
-// it doesn't know that. It leaves all marks as it got them, and passes every value.
+// it doesn't know that. It leaves all marks as it got them, or has the engine write them, and passes every value.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include <algorithm>
 #include <span>
 
+// Given: the record as the caller got it.
+inline bool MarksNone(std::span<const KQParam> params, std::span<const KQParam> given)
+{
+    return std::ranges::equal(params, given, {}, &KQParam::size, &KQParam::size);
+}
+
 class PassedValues {
 public:
-    // For the time of the call. Given: the record as the caller got it.
+    // For the time of the call.
     PassedValues(KQParamTable* table, std::span<const KQParam> given) : m_params(table->Params(), given.size()), m_given(given)
     {
-        if (!std::ranges::equal(m_params, m_given, {}, &KQParam::size, &KQParam::size))
+        if (!MarksNone(m_params, m_given))
             m_params = {};
         for (KQParam& param : m_params)
             param.size = 0;

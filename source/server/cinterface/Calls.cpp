@@ -12,9 +12,11 @@
 #include "loading/containers/ArchiveFiles.h"
 #include "loading/containers/Containers.h"
 #include "server/calls/CallKQ.h"
+#include "server/calls/PassedValues.h"
 #include "server/cinterface/MainCall.h"
 #include "server/cinterface/OpenRefs.h"
 #include "server/cinterface/RemoteUnits.h"
+#include "server/proxy/ProxyCallerAsyncRef.h"
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 
@@ -65,14 +67,25 @@ MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText
     return err > 0 && errorText && !errorText[0] ? Explain(err, errorText) : err;
 }
 
+// Who has marked nothing before has marked nothing now, either.
 MgErr SetParamTableFlags(uint32_t kqRef)
 {
     constexpr bool kAsItStands = true;
+    const bool isRemote = KQRefIsARefNum(kqRef) && !IsLocalKQRef(kqRef);
     KQParamTable* table = nullptr;
-    if (const MgErr err = KQRefGetKQParamTable(kqRef, &table, nullptr, kAsItStands, KQRefIsARefNum(kqRef) && !IsLocalKQRef(kqRef)))
+    DSHeader* header = nullptr;
+    if (const MgErr err = KQRefGetKQParamTable(kqRef, &table, &header, kAsItStands, isRemote))
         return err;
     Gexon* const unit = TargetKQ(kqRef);
-    return unit ? InitParamTableFlags(table->Params(), unit->GetCPTM()) : kBadKQRefErr;
+    if (!unit)
+        return kBadKQRefErr;
+    const std::span<KQParam> given = isRemote ? GivenParamsOfRemoteKQ(kqRef) : static_cast<ProxyCallerAsyncRef*>(header->proxyCallerRef)->GivenParams();
+    const std::span<const KQParam> params(table->Params(), given.size());
+    const bool marksNone = MarksNone(params, given);
+    const MgErr err = InitParamTableFlags(table->Params(), unit->GetCPTM());
+    for (size_t i = 0; marksNone && i < given.size(); i++)
+        given[i].size = params[i].size;
+    return err;
 }
 
 // -- Functions on the main thread

@@ -100,6 +100,12 @@ static RemoteRecord* FindRecord(uint32_t kqRef)
     const KQRef* const ref = ResolveKQRef(kqRef);
     return ref ? ref->remoteRecord.get() : nullptr;
 }
+std::span<KQParam> GivenParamsOfRemoteKQ(uint32_t kqRef)
+{
+    const ThMutexHolder holder(gKQRefMutex);
+    RemoteRecord* const record = FindRecord(kqRef);
+    return record ? std::span(record->given) : std::span<KQParam>();
+}
 static KQParamTable* TableOf(const RemoteRecord* record) { return record ? record->dataSpace->Header()->paramTable : nullptr; }
 
 // One that fits stays: the caller may still have its address.

@@ -30,7 +30,7 @@ public:
     uint32_t Ref() const { return m_kqRef; }
     bool InSyncGo() const { return m_inSyncGo; }
     void SetInSyncGo(bool on) { m_inSyncGo = on; }
-    std::span<const KQParam> GivenParams() const { return m_params; }  // as whoever fills the record got them
+    std::span<KQParam> GivenParams() { return m_params; }  // as whoever fills the record got them
     void RawSetStage(bool succeeded) { m_stage = succeeded ? kKQRefDoneSuccessful : kKQRefDoneReset; }
 
     Callback cbak = nullptr;

@@ -49,7 +49,6 @@ protected:
         EXPECT_EQ(QuestionIn(host), question);
         return number;
     }
-    static uint16_t Port() { return GetMyComputerJQContext()->GetRTProtocol()->Port(); }
     static void AwaitEndOfHost()
     {
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
@@ -72,7 +71,7 @@ TEST_F(DialogsOnHost, OfOutsideCodeHoldUpNobodyElse)
     Place("tally.kq");
     const auto post = [](PostedProc proc) { EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = proc}), kNoErr); };
     Play([&] {
-        TalkingHost host(Port());
+        TalkingHost host(PortForHosts());
         OnMainLoop([this] { other = LoadCaller(); });
         post([](void*, void*, void*, void*) { answer = TwoButtonAlert(53, "\5Stop?", nullptr, nullptr, 1, 0, 0); });
         const uint32_t question = HearQuestion(host, "Stop?");
@@ -94,7 +93,7 @@ TEST_F(DialogsOnHost, HoldUpNobodyElse)
     Gexon *first = nullptr, *second = nullptr, *third = nullptr;
     Place("tally.kq");
     Play([&] {
-        TalkingHost host(Port());
+        TalkingHost host(PortForHosts());
         OnMainLoop([&] { first = StartAsking("first.kq", "Stop the pump?"); });
         const uint32_t firstQuestion = HearQuestion(host, "Stop the pump?");
         OnMainLoop([&] { second = StartAsking("second.kq", longQuestion); });
@@ -124,7 +123,7 @@ TEST_F(DialogsOnHost, EndWithTheHostOrTheProgram)
 {
     Gexon *stopped = nullptr, *left = nullptr;
     Play([&] {
-        TalkingHost host(Port());
+        TalkingHost host(PortForHosts());
         OnMainLoop([&] { stopped = StartAsking("stopped.kq", "Really?"); });
         const uint32_t question = HearQuestion(host, "Really?");
         OnMainLoop([&] { EXPECT_EQ(ContextResetKQ(stopped->m_execution.dataBlock, 0), kNoErr); });
@@ -148,7 +147,7 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
     const auto run = [=] { EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); };
     const auto isOver = [=] { return !IsActive(unit); };
     Play([&] {
-        TalkingHost host(Port());
+        TalkingHost host(PortForHosts());
         OnMainLoop(run);
         Until(isOver);
         OnMainLoop([=] {
@@ -184,7 +183,7 @@ TEST_F(PanelClientsOfTheEngine, AreAskedInPlaceOfTheHost)
     std::atomic<bool> goes = false;
     const RTProtocol& protocol = *GetMyComputerJQContext()->GetRTProtocol();
     EngineThread thread([&] {
-        const TalkingHost host(protocol.Port());
+        const TalkingHost host(PortForHosts());
         goes.wait(false);
     });
     RunUntil([&] { return protocol.HasHost(); });
@@ -212,7 +211,7 @@ TEST_F(DialogsOnHost, OfTheEngineItselfSayWhatAPersonHasToKnow)
     open();  // during the start, for instance, there is no host
     EXPECT_NE(Lines().find("This template is already in memory."), std::string::npos);
     Play([&] {
-        TalkingHost host(Port());
+        TalkingHost host(PortForHosts());
         OnMainLoop(open);
         (void)host.HearUntil(kOpOneButtonAlert);
         EXPECT_EQ(QuestionIn(host).find("This template is already in memory."), 0u);

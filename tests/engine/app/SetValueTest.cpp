@@ -11,7 +11,7 @@ protected:
 
     static void Say(const std::string& words)
     {
-        const std::string port = std::to_string(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+        const std::string port = std::to_string(PortForCallers());
         AsHost([&] {
             HostCommand client("PORT=" + port + " FILE=c/warm.kq '" + gSourceFolder + "/tools/set-value' warm " + words);
             EXPECT_EQ(client.EndByItself(), 0) << client.Seen();

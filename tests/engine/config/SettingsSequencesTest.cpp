@@ -125,7 +125,7 @@ private:
         const JQContext* const context = app == kMain ? GetMyComputerJQContext() : GetMyComputerJQContext()->FindSibling(PText("Second"));
         RTProtocol* const protocol = context->GetRTProtocol();
         Play([&] {
-            TalkingHost host(protocol->Port());
+            TalkingHost host(PortForHosts(app == kMain ? 1 : 0));
             script(host);
         });
         RunUntil([=] { return !protocol->ListedConnection(); });  // else the next one is refused

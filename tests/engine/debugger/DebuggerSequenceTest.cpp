@@ -8,8 +8,7 @@
 #include "core/threads/ThEvent.h"
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "debugger/trace/TraceTool.h"
-#include "engine/support/DebuggedRemotely.h"
-#include "engine/support/DebuggingHost.h"
+#include "engine/support/RemoteDebugger.h"
 #include "exec/systems/ExecQ.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
@@ -191,77 +190,6 @@ private:
     std::optional<Standing> m_left;  // it was held behind this node
 };
 
-// Who debugs a built application by the listener's port. He gets all units at once.
-class RemoteDebugger : public Watcher {
-public:
-    explicit RemoteDebugger(const SocketClient::RunUntil& runUntil) : m_client(GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), runUntil)
-    {
-        m_client.Say(kFPConnectRequest, "\4Otto", {0x10008000, 0, 17});
-        EXPECT_EQ(HearUntil(m_client, kFPConnectReply).header.error, kNoErr);
-        m_client.Say(kFPDbgKQsRequest);
-        for (FPHeader header{}; header.opCode != kFPMainKQDone;) {
-            const PanelClient::Message message = m_client.HearOfUnits();
-            header = message.header;
-            if (header.opCode == kFPKQDownload)
-                m_client.SayOf(header.serverRef, kFPClientDownloadKQAck);
-            else if (header.opCode == kFPSubKQIdentity)
-                m_client.SayOf(header.serverRef, kFPClientDownloadMainKQAck);
-            else
-                continue;
-            m_units.emplace_back(header, message.data);
-        }
-    }
-
-    Picture& Attach(const std::string& unit, uint32_t) override
-    {
-        constexpr size_t kFlagsOfNode = 8;
-        const auto known = std::ranges::find(m_units, unit, &DebuggedUnit::name);
-        if (known == m_units.end())
-            throw std::runtime_error("he hasn't got " + unit);
-        m_client.SayOf(known->ref, kFPNodeFlagsRequest);
-        const size_t nodes = Await(kFPNodeFlags).data.size() / kFlagsOfNode;
-        Picture& picture = Add(known->debugger, known->ref, known->execution, known->unit);
-        EXPECT_EQ(picture.state.KQInitProcStage(int32_t(nodes)), kNoErr);
-        return picture;
-    }
-    void Update() override
-    {
-        m_client.Say(kFPPing);
-        (void)Await(kFPPingReply);
-    }
-    void KeepWires(const Picture& picture, bool keeps) override
-    {
-        m_client.SayOf(picture.channel, kFPSetAfterProbes, "", {keeps});
-        EXPECT_EQ(Await(kFPAfterProbesSet).header.error, kNoErr);
-    }
-    std::string ValueOnWire(const Picture& picture, uint32_t wire) override
-    {
-        m_client.SayOf(picture.channel, kFPGetProbeValue, "", {wire});
-        const PanelClient::Message value = Await(kFPProbeValueReply);
-        return value.header.error ? "" : value.data;
-    }
-
-private:
-    PanelClient::Message Await(int32_t opCode)
-    {
-        for (;;) {
-            PanelClient::Message message = m_client.HearOfUnits();
-            if (message.header.opCode == opCode)
-                return message;
-            MemInputBuf input(reinterpret_cast<const uint8_t*>(message.data.data()), uint32_t(message.data.size()));
-            BinDataReader reader(&input, GetNonSwappingEndianizer());
-            if (message.header.opCode == kFPTransactionCommit)
-                TakeTransaction(reader);
-            if (message.header.opCode == kFPAsyncMethodCall)
-                TakeMethod(reader);
-        }
-    }
-    void SendChange(const std::string& record) override { m_client.Say(kFPAsyncMethodCall, record); }
-
-    PanelClient m_client;
-    std::vector<DebuggedUnit> m_units;
-};
-
 // As FailingAllocation, on the threads that run programs: whichever comes to it.
 class FailingProgram {
 public:
@@ -311,16 +239,17 @@ protected:
         const Gexon* const fives = Load("fives.kq");
         for (const char* const name : {"sharing.kq", "sharingtoo.kq", "sharingaswell.kq"})
             Load("borrows.kq", name);
-        m_units = {{"doubles.kq", {{2}}}, {"", {{2}}}, {"watched.kq", {{2, kNobody, 3}, {3, kDoubles}, {4, kTriplesOfWatched}}}, {"", {{2}}}, {"", {{2}}},
-                   {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"", {{2}}}, {"other.kq", {{2, kNobody, 1}, {3, kDoubles}, {4, kTriplesOfOther}}},
-                   {"", {{2}}}, {"", {{2}}}, {"sharing.kq", {{2}, {3}}}, {"sharingtoo.kq", {{2}, {3}}}, {"sharingaswell.kq", {{2}, {3}}}};
+        m_units = {{"doubles.kq", {{2}}}, {"triples.kq:1", {{2}}}, {"watched.kq", {{2, kNobody, 3}, {3, kDoubles}, {4, kTriplesOfWatched}}},
+                   {"triples.kq:2", {{2}}}, {"triples.kq:3", {{2}}}, {"tour.kq", {{2}, {3, kFirst}, {4, kWatched}, {5, kLast}}}, {"triples.kq:4", {{2}}},
+                   {"other.kq", {{2, kNobody, 1}, {3, kDoubles}, {4, kTriplesOfOther}}}, {"fives.kq:1", {{2}}}, {"fives.kq:2", {{2}}},
+                   {"sharing.kq", {{2}, {3}}}, {"sharingtoo.kq", {{2}, {3}}}, {"sharingaswell.kq", {{2}, {3}}}};
         std::vector<Gexon*> clones(triples->m_clones->begin(), triples->m_clones->end());
         clones.insert(clones.end(), fives->m_clones->begin(), fives->m_clones->end());
         ASSERT_EQ(clones.size(), 6u);
         auto clone = clones.begin();
         for (UnitInSequence& unit : m_units) {
-            unit.gexon = unit.name.empty() ? *clone++ : FindKQByName(unit.name);
-            unit.name = unit.gexon->m_identity.GetDelimitedName();
+            unit.gexon = unit.name.find(':') != std::string::npos ? *clone++ : FindKQByName(unit.name);
+            ASSERT_EQ(unit.gexon->m_identity.GetDelimitedName(), unit.name);
         }
         for (size_t i = 0; i < std::size(m_limits); i++)
             m_limits[i] = Load("limit.kq", "limit" + std::to_string(i) + ".kq");
@@ -359,7 +288,7 @@ protected:
     // Somebody else comes, too.
     virtual void ExpectRefusal()
     {
-        TestHost host(GetMyComputerJQContext()->GetRTProtocol()->Port(), [](const std::function<bool()>& done) { RunUntil(done); });
+        TestHost host(PortForHosts(), [](const std::function<bool()>& done) { RunUntil(done); });
         EXPECT_NE(host.Establish(), 0u);
     }
     void Come()
@@ -898,7 +827,7 @@ protected:
     void ExpectRefusal() override
     {
         constexpr MgErr kIsDebugged = 1443;
-        PanelClient client(GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), [](const std::function<bool()>& done) { RunUntil(done); });
+        PanelClient client(PortForDebuggers(), [](const std::function<bool()>& done) { RunUntil(done); });
         client.Say(kFPConnectRequest, "\4Anna", {0x10008000, 0, 17});
         EXPECT_EQ(client.Hear().header.error, kIsDebugged);
     }

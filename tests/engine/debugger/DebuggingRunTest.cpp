@@ -315,7 +315,7 @@ TEST_F(DebuggingRunTest, TakesBreakPointsWithDownloadedUnits)
     const std::string marks("\0\0\0\0" "\0\0\0\3" "\0\0\x10" "\0\0\0\0", 15);  // on its node
     std::atomic<bool> isSent = false, canLeave = false;
     EngineThread thread([&] {
-        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        TalkingHost host(PortForHosts());
         host.Tell(kOpDownloadManifest, manifest);
         while (host.Hear().opCode != kOpRequestLinkObjImage) {
         }
@@ -348,7 +348,7 @@ TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
     const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"probe.kq"}, GetMyComputerJQContext());
     std::atomic<int> step = 0;
     EngineThread thread([&] {
-        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        TalkingHost host(PortForHosts());
         host.Tell(kOpAttach, Counted(Counted("watched.kq")), kHostChannel);
         const RTCommandHeader attached = host.HearUntil(kOpAttachAck);
         EXPECT_EQ(attached.error, kNoErr);
@@ -393,7 +393,7 @@ TEST_F(DebuggingRunTest, LetsProbesGoWithTheirHostThoughTheirUnitWentBefore)
     const std::string unit{std::istreambuf_iterator<char>(file), {}}, manifest = DownloadManifest({"limit.kq"}, GetMyComputerJQContext());
     std::atomic<bool> isClosed = false, canLeave = false;
     EngineThread thread([&] {
-        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        TalkingHost host(PortForHosts());
         host.Tell(kOpAttach, Counted(Counted("second.kq")), kHostChannel);
         const uint32_t channel = host.HearUntil(kOpAttachAck).targetChannel;
         std::string image = UnitImage("limit.kq", unit);

@@ -1,19 +1,15 @@
 // Development hosts that debug a built application by the listener's port.
-#include "engine/support/DebuggedRemotely.h"
-#include "engine/support/PanelClients.h"
 #include "engine/support/PanelHost.h"
+#include "engine/support/RemoteDebugger.h"
 #include "net/KnownNames.h"
 #include "context/ContextImports.h"
 #include "exec/interfaces/IDebuggee.h"
 #include "components/IDebugger.h"
 #include "libraries/LibraryLoader.h"
 #include "linker/graph/LoadState.h"
-#include "panels/commands/ClientCommand.h"
-#include "panels/serving/LoadImage.h"
 #include "server/AccessSettings.h"
 #include "server/refs/KQRef.h"
 #include "support/Each.h"
-#include "support/FailingMemory.h"
 #include "text/strings/LString.h"
 #include "units/testset/TestSet.h"
 #include <fstream>
@@ -23,10 +19,9 @@ class RemoteDebuggers : public DebuggedRemotely<DamagedMessages> {
 protected:
     RemoteDebuggers() : DebuggedRemotely("RTTarget.LaunchAppAtBoot=True\n") {}
 
-    static JQContextRemoteDebugAppHelper& Helper() { return *GetMyComputerJQContext()->RemoteDebug(); }
     PanelClient& Debug()
     {
-        m_clients.push_back(std::make_unique<PanelClient>(Helper().GetState()->Port(), [](const std::function<bool()>& done) { RunUntil(done); }));
+        m_clients.push_back(std::make_unique<PanelClient>(PortForDebuggers(), [this](const std::function<bool()>& done) { RunTheEngine(done); }));
         return *m_clients.back();
     }
     static PanelClient::Message AskIn(PanelClient& debugger)
@@ -59,24 +54,53 @@ protected:
             if (message.header.opCode == kFPKQDownload) {
                 const DebuggedUnit unit(message.header, message.data);
                 units[unit.name] = unit.ref;
-                m_executions[unit.name] = unit.execution;
+                m_last = unit.name;
             }
             EXPECT_NE(message.header.opCode, kFPKQRefused) << message.header.error;
             if (message.header.opCode == kFPKQsAnnounced || message.header.opCode == kFPMainKQDone)
                 return units;
         }
     }
-    static bool IsAnsweredOrCutOff(PanelClient& debugger, uint32_t question)
+    struct Answer {
+        MgErr err = kNoErr;
+        bool isCutOff = false, lackedMemory = false;
+    };
+    // Who is there asks, or somebody new, while an allocation of the engine fails.
+    Answer AskWithoutMemory(int32_t after, int32_t question, const std::string& data, std::initializer_list<int32_t> answers)
     {
-        constexpr int32_t kAnswers[] = {kFPKQRefused, kFPKQsAnnounced, kFPMainKQDone};
-        bool isAnswered = false;
-        const MgErr cutOff = CodeOf([&] {
-            debugger.Say(kFPPing);
-            for (FPHeader heard{}; heard.opCode != kFPPingReply; isAnswered |= heard.answers == question && std::ranges::count(kAnswers, heard.opCode))
-                heard = debugger.HearOfUnits().header;
+        if (m_clients.empty()) {
+            EXPECT_EQ(AskIn(Debug()).header.error, kNoErr);
+        }
+        PanelClient& debugger = *m_clients.back();
+        Answer answer{.err = kNoAnswer};
+        m_succeeding = after;
+        answer.isCutOff = CodeOf([&] {
+            debugger.Say(question, data);
+            for (LongWait wait; answer.err == kNoAnswer && wait.GoesOn();) {
+                debugger.Say(kFPPing);
+                for (FPHeader heard{}; heard.opCode != kFPPingReply;) {
+                    heard = debugger.HearOfUnits().header;
+                    if (std::ranges::count(answers, heard.opCode))
+                        answer.err = heard.error;
+                }
+            }
         });
-        return isAnswered || cutOff;
+        answer.lackedMemory = std::exchange(m_succeeding, -1) < 0;
+        return answer;
     }
+    static bool IsCutOff(PanelClient& debugger)
+    {
+        return CodeOf([&] {
+            debugger.Say(kFPPing);
+            (void)HearUntil(debugger, kFPPingReply);
+        });
+    }
+    void AllLeave()
+    {
+        m_clients.clear();
+        RunUntil([] { return AllFPConnections().empty(); });
+    }
+    static constexpr MgErr kNoAnswer = -1;
     static constexpr const char* kLibrary = "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'></Library>";
     void LoadLibrary()
     {
@@ -107,7 +131,7 @@ protected:
         return image + Block(file) + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Block("") + Word(0);
     }
 
-    Refs m_executions;  // the numbers by which changes of the units travel
+    std::string m_last;  // of the units that he has heard of
 };
 
 TEST_F(RemoteDebuggers, GetTheUnitsOfTheirContext)
@@ -185,9 +209,8 @@ TEST_F(RemoteDebuggers, HearThatAllHaveComeThoughOneHasGone)
     (void)AskIn(debugger);
     Refs units = AskForUnits(debugger);
     ASSERT_EQ(units.size(), 2u);
-    const uint32_t last = AllFPConnections()[0]->lastUnit;
-    RemoveUnit(UnitOfRefnum(last));
-    std::erase_if(units, [=](const auto& unit) { return unit.second == last; });
+    RemoveUnit(FindKQByName(m_last));
+    units.erase(m_last);
     TakeUnits(debugger, units);
     EXPECT_EQ(HearUntil(debugger, kFPMainKQDone).header.error, kNoErr);
 }
@@ -195,28 +218,14 @@ TEST_F(RemoteDebuggers, HearThatAllHaveComeThoughOneHasGone)
 // Whichever allocation fails, also for a library: he hears that they don't come, or loses his connection.
 TEST_F(RemoteDebuggers, DontWaitForUnitsWithoutMemory)
 {
-    constexpr uint32_t kQuestion = 7777;
     LoadLibrary();
     Load("counts.kq");
     Load("doubles.kq");
-    bool hasFailed = true;
-    for (int32_t after = 0; hasFailed && !HasFailure(); after++) {
-        PanelClient& debugger = Debug();
-        ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
-        {
-            FPHeader request{};
-            request.opCode = kFPDbgKQsRequest;
-            request.sequence = kQuestion;
-            const FPServerConnectionPtr connection = AllFPConnections().front();
-            const FailingAllocation failing(after);
-            ClientCommand command{*connection, request, {}};
-            commands::RequestUnits(command);
-            RunIdleStep(false);
-            hasFailed = FailingAllocation::HasFailed();
-        }
-        EXPECT_TRUE(IsAnsweredOrCutOff(debugger, kQuestion)) << "without memory after " << after;
-        m_clients.clear();
-        RunUntil([] { return AllFPConnections().empty(); });
+    Answer answer{.lackedMemory = true};
+    for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
+        answer = AskWithoutMemory(after, kFPDbgKQsRequest, "", {kFPKQRefused, kFPKQsAnnounced, kFPMainKQDone});
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "without memory after " << after;
+        AllLeave();
     }
 }
 
@@ -271,8 +280,7 @@ TEST_F(RemoteDebuggers, GetClonesBehindTheUnits)
     EXPECT_EQ(units.size(), 3u);
     TakeUnits(debugger, units);
     const PanelClient::Message clone = HearUntil(debugger, kFPSubKQIdentity);
-    EXPECT_EQ(UnitOfRefnum(clone.header.serverRef), triples->m_clones->At(0));
-    EXPECT_EQ(WordAt(clone.data, 0), triples->m_clones->At(0)->m_execution.ServerRef());
+    EXPECT_EQ(DebuggedUnit(clone.header, clone.data).name, triples->m_clones->At(0)->m_identity.GetDelimitedName());
     debugger.SayOf(clone.header.serverRef, kFPClientDownloadMainKQAck);
     EXPECT_EQ(HearUntil(debugger, kFPMainKQDone).header.error, kNoErr);
 }
@@ -379,25 +387,18 @@ TEST_F(RemoteDebuggers, SendUnits)
 // Whichever allocation fails: nothing stays of the unit, and he hears that it isn't there.
 TEST_F(RemoteDebuggers, SendUnitsAlsoWhenMemoryIsShort)
 {
-    constexpr uint32_t kQuestion = 7777;
     const std::string file = FileOf("doubles.kq");
-    PanelClient& debugger = Debug();
-    ASSERT_EQ(AskIn(debugger).header.error, kNoErr);
-    bool hasFailed = true;
-    for (int32_t after = 0; hasFailed && !HasFailure(); after += kEach) {
-        const std::string name = "sent" + std::to_string(after) + ".kq", image = Image(name, file);
-        FPHeader request{};
-        request.opCode = kFPLoadProbe;
-        request.sequence = kQuestion;
-        {
-            const FPServerConnectionPtr connection = AllFPConnections().front();
-            ClientCommand command{*connection, request, {reinterpret_cast<const uint8_t*>(image.data()), image.size()}};
-            const FailingAllocation failing(after);
-            LoadKQFromMemImage(command);
-            hasFailed = FailingAllocation::HasFailed();
+    Answer answer{.lackedMemory = true};
+    for (int32_t after = 0; answer.lackedMemory && !HasFailure(); after += kEach) {
+        const std::string name = "sent" + std::to_string(after) + ".kq";
+        answer = AskWithoutMemory(after, kFPLoadProbe, Image(name, file), {kFPLoadProbeReply});
+        EXPECT_TRUE(answer.err != kNoAnswer || answer.isCutOff) << "after " << after << Lines();
+        const bool isThere = FindKQByName(name);
+        if (IsCutOff(*m_clients.back())) {
+            AllLeave();
+        } else {
+            EXPECT_EQ(isThere, !answer.err) << "after " << after << Lines();
         }
-        const MgErr err = HearUntil(debugger, kFPLoadProbeReply).header.error;
-        EXPECT_EQ(!err, FindKQByName(name.c_str()) != nullptr) << "after " << after << Lines();
     }
 }
 
@@ -482,12 +483,12 @@ protected:
         m_watched->SetPurgeability(true);
         RemoteDebuggers::TearDown();
     }
-    uint32_t SendProbe(const char* name)
+    PanelClient::Message SendProbe(const char* name)
     {
         m_debugger->Say(kFPLoadProbe, Image(name, FileOf(name), {m_ref, kBegin, kGiven}));
         const PanelClient::Message loaded = HearUntil(*m_debugger, kFPLoadProbeReply);
         EXPECT_EQ(loaded.header.error, kNoErr) << Lines();
-        return loaded.header.serverRef;
+        return loaded;
     }
     void Run()
     {
@@ -502,10 +503,9 @@ protected:
 
 TEST_F(ProbesOfRemoteDebuggers, ShowWhatIsOnTheWires)
 {
-    const uint32_t probe = SendProbe("probe.kq");
+    const uint32_t execution = WordAt(SendProbe("probe.kq").data, 0);
     Run();
-    EXPECT_EQ(Get(UnitOfRefnum(probe), 0), 7);
-    const uint32_t execution = UnitOfRefnum(probe)->m_execution.ServerRef();
+    EXPECT_EQ(Get(FindKQByName("probe.kq"), 0), 7);
     const auto isValue = [=](const PanelClient::Message& message) {
         return message.header.opCode == kFPAsyncMethodCall && WordAt(message.data, 0) == execution && WordAt(message.data, 1) == fq::jq::remoteobject::kUpdateDCOFromExecData;
     };
@@ -520,41 +520,54 @@ TEST_F(ProbesOfRemoteDebuggers, ShowWhatIsOnTheWires)
     Run();
 }
 
-// A debugger who doesn't take part in changes of the unit's debugger names nodes by a record of his own.
-TEST_F(ProbesOfRemoteDebuggers, LetClumpsGoNodeByNode)
+// They may also name nodes by a record of their own.
+TEST_F(RemoteDebuggers, LetClumpsGoNodeByNode)
 {
+    enum { kBegin = 2, kGiven = 1 };
     const auto record = [](size_t place, int32_t node) { return std::string(place * 4, '\0') + Word(uint32_t(node)) + std::string(60 - place * 4 - 4, '\0'); };
-    const auto say = [&](int32_t opCode, const std::string& data, int32_t answer) {
-        m_debugger->SayOf(m_ref, opCode, data);
-        EXPECT_EQ(HearUntil(*m_debugger, answer).header.error, kNoErr);
-    };
     constexpr size_t kToFire = 5, kShown = 7;
-    const IDebugger& debugger = *m_watched->GetDebugger();
-    m_debugger->Say(kFPAsyncMethodCall, Word(m_executions.at("watched.kq")) + Word(fq::jq::remoteobject::kSetDSWindowStatusPrivate) + Word(0) + Word(1));
-    m_debugger->SayOf(m_ref, kFPChangeNodeDbgFlags, "", {kBegin, kNodeHilite, 1});
-    (void)HearUntil(*m_debugger, kFPNodeDbgFlagsChanged);
-    ASSERT_EQ(ContextRunKQ(m_watched, 0, 0, 0), kNoErr);
-    int32_t toFire = 0, shown = 0;
-    RunUntil([&] { return debugger.GetPendingNodeIdx(&toFire, &shown); });
-    say(kFPDoneHiliting, record(kShown, shown + 1), kFPHilitingDone);
-    EXPECT_FALSE(debugger.IsHiliteQueueEmpty());
-    say(kFPDoneHiliting, record(kShown, shown), kFPHilitingDone);
-    EXPECT_TRUE(debugger.IsHiliteQueueEmpty());
-    say(kFPDebugFire, record(kToFire, toFire + 1), kFPDebugFired);
-    EXPECT_TRUE(debugger.GetPendingNodeIdx(nullptr, nullptr));
-    m_debugger->SayOf(m_ref, kFPDebugFire, record(kToFire, toFire));
-    const PanelClient::Message value = HearUntil(*m_debugger, kFPProbeValue);  // behind the node
-    EXPECT_EQ(value.header.args[0], uint32_t(kGiven));
-    EXPECT_EQ(value.data, Word(7));
-    say(kFPDebugFire, record(kToFire, kAllNodes), kFPDebugFired);
-    RunUntil([this] { return !IsActive(m_watched); });
+    Load("doubles.kq");
+    Load("triples.kq");
+    Gexon* const unit = Load("watched.kq");
+    unit->SetPurgeability(false);
+    {
+        RemoteDebugger debugger([](const std::function<bool()>& done) { RunUntil(done); });
+        Picture& watched = debugger.Attach("watched.kq", 0);
+        const auto say = [&](int32_t opCode, const std::string& data, int32_t answer) {
+            debugger.Line().SayOf(watched.channel, opCode, data);
+            EXPECT_EQ(debugger.Await(answer).header.error, kNoErr);
+        };
+        debugger.KeepWires(watched, true);
+        debugger.Line().Say(kFPAsyncMethodCall, Word(watched.execution) + Word(fq::jq::remoteobject::kSetDSWindowStatusPrivate) + Word(0) + Word(1));
+        debugger.Line().SayOf(watched.channel, kFPChangeNodeDbgFlags, "", {kBegin, kNodeHilite, 1});
+        (void)debugger.Await(kFPNodeDbgFlagsChanged);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        while (!watched.HeldAt())
+            debugger.Update();
+        const CountedPtr<PendingNode> held = watched.state.FirstPendingNode();
+        say(kFPDoneHiliting, record(kShown, held->nodeToShow + 1), kFPHilitingDone);
+        EXPECT_FALSE(unit->GetDebugger()->IsHiliteQueueEmpty());
+        say(kFPDoneHiliting, record(kShown, held->nodeToShow), kFPHilitingDone);
+        EXPECT_TRUE(unit->GetDebugger()->IsHiliteQueueEmpty());
+        say(kFPDebugFire, record(kToFire, held->nodeToReport + 1), kFPDebugFired);
+        debugger.Update();
+        EXPECT_TRUE(watched.HeldAt());
+        debugger.Line().SayOf(watched.channel, kFPDebugFire, record(kToFire, held->nodeToReport));
+        const PanelClient::Message value = debugger.Await(kFPProbeValue);  // behind the node
+        EXPECT_EQ(value.header.args[0], uint32_t(kGiven));
+        EXPECT_EQ(value.data, Word(7));
+        say(kFPDebugFire, record(kToFire, kAllNodes), kFPDebugFired);
+        RunUntil([=] { return !IsActive(unit); });
+    }
+    RunUntil([] { return AllFPConnections().empty(); });
+    unit->SetPurgeability(true);
 }
 
 // It runs with each value, and stops the program where one is too large.
 TEST_F(ProbesOfRemoteDebuggers, MayHaveCodeOfTheirOwn)
 {
     constexpr int32_t kTooMuch = 41;
-    const uint32_t probe = SendProbe("limit.kq");
+    const uint32_t probe = SendProbe("limit.kq").header.serverRef;
     Run();
     Set(m_watched, 0, kTooMuch);
     ASSERT_EQ(ContextRunKQ(m_watched, 0, 0, 0), kNoErr);

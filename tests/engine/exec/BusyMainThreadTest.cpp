@@ -42,7 +42,7 @@ protected:
         OutsideCode::SetUp();
         gJQReady = 2;
         TSAllowIncomingConnections();
-        m_port = GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext());
+        m_port = PortForCallers();
         for (const auto& file : std::filesystem::directory_iterator(UNIT_FILES))
             if (file.path().extension() == ".kq")
                 std::filesystem::copy(file.path(), RootFolder() + "/c/");
@@ -295,10 +295,10 @@ void BusyMainThread::Play(Sequence& sequence)
     std::deque<Worker> outside(3);
     Worker hostsThread;
     std::optional<TalkingHost> host, silent;
-    hostsThread.Do([&] { host.emplace(GetMyComputerJQContext()->GetRTProtocol()->Port()); });
+    hostsThread.Do([&] { host.emplace(PortForHosts(1)); });
     hostsThread.Do([&] {
         JQContext* const second = GetMyComputerJQContext()->FindSibling(PText("Second"));
-        silent.emplace(second->GetRTProtocol()->Port());
+        silent.emplace(PortForHosts());
         FallSilent(&*silent, names[0], second);
     });
 

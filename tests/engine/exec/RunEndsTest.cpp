@@ -232,7 +232,7 @@ TEST_F(CallsOfBothEngines, MayNeedEachOther)
     OtherEngine other{"elsewhere.kq"};
     Place("sum.kq");
     TSAllowIncomingConnections();
-    const int32_t port = GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext());
+    const int32_t port = PortForCallers();
     uint32_t app = 0, unit = 0;
     KQParam* params = nullptr;
     TypeDesc pane = nullptr;
@@ -316,7 +316,7 @@ private:
             return;
         const auto before = AllConnections();  // some of those who were cut off, too
         Client client;
-        client.socket = std::make_unique<TestClient>(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), [](const auto& done) { RunUntil(done); });
+        client.socket = std::make_unique<TestClient>(PortForCallers(), [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(client.socket->Greet().header.err, kNoErr);
         for (const auto& connection : AllConnections())
             if (!std::ranges::count(before, connection))

@@ -485,7 +485,7 @@ TEST_F(LibraryInEvents, EndsWithTheProgramThatAHostRemoves)
         std::atomic<bool> isOver = false;
         const EngineThread person([&] {
             constexpr uint32_t kChannel = 7;
-            TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            TalkingHost host(PortForHosts());
             while (!isRunning)
                 ThSleep(1);
             if (way == kCleansUp) {

@@ -25,7 +25,7 @@ TEST_F(CleanUpWithClients, EndsTheirCalls)
     Place("stalls.kq");
     TSAllowIncomingConnections();
     JQContext* guest = OpenGuestContext();
-    Gexon* const caller = LoadElsewhere(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()), "/c/stalls.kq", guest);
+    Gexon* const caller = LoadElsewhere(PortForCallers(), "/c/stalls.kq", guest);
     ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
     const auto isCalled = [] {
         const Gexon* const unit = FindKQByName("stalls.kq");

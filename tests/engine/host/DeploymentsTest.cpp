@@ -1,12 +1,16 @@
 // A development host makes mistakes: he hears which, mends them, and goes on.
 #include "engine/support/DeployingHosts.h"
+#include "engine/support/Peers.h"
+#include "engine/support/WebServerFiles.h"
 #include "host/downloads/DownloadSession.h"
+#include "server/NetworkServers.h"
 
 namespace {
 
 class Deployments : public DeployingHosts {
 protected:
-    static uint16_t Port() { return GetMyComputerJQContext()->GetRTProtocol()->Port(); }
+    using DeployingHosts::DeployingHosts;
+
     // The program runs as it was sent last.
     static void ExpectItRuns(Host& host)
     {
@@ -26,6 +30,25 @@ protected:
     }
 };
 
+// Others show the panels.
+class ShownDeployments : public Deployments {
+protected:
+    ShownDeployments() : Deployments("WebServer.Enabled=True\n") {}
+
+    void SetUp() override
+    {
+        InstallWebServer();
+        Deployments::SetUp();
+        RunUntil([] { return Component<IWebServerModule>::Get().IsOn(); });
+    }
+    static void Close(Host& host, const std::string& unit)
+    {
+        host.Tell(kOpCloseInstrument, "", HostChannel(unit), host.channels[unit]);
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+    }
+};
+
 }  // namespace
 
 TEST_F(Deployments, AreTakenOnceTheyAreMended)
@@ -33,12 +56,12 @@ TEST_F(Deployments, AreTakenOnceTheyAreMended)
     Play([&] {
         for (const std::string& mistaken : kWhole) {
             {
-                Host host(Port());
+                Host host(PortForHosts());
                 m_otherFiles = {{mistaken, FileOf("hello.kq")}};  // another unit's, with other terminals
                 EXPECT_TRUE(Download(host, kWhole));
                 EXPECT_EQ(m_error == kNoErr, mistaken == kProgram) << mistaken;
             }
-            Host next(Port());
+            Host next(PortForHosts());
             m_otherFiles.clear();
             if (mistaken == kProgram)
                 CleanUp(next);  // for the engine it was a program as good as any
@@ -53,7 +76,7 @@ TEST_F(Deployments, AreTakenOnceTheyAreMended)
 TEST_F(Deployments, KeepWhatAnotherProgramUses)
 {
     Play([&] {
-        Host host(Port());
+        Host host(PortForHosts());
         EXPECT_TRUE(Download(host, kWhole));
         m_otherFiles = {{"tour.kq", FileOf("tour.kq").substr(0, 1000)}};
         EXPECT_TRUE(Download(host, {"tour.kq", kProgram, kChanging, kOther}));
@@ -66,7 +89,7 @@ TEST_F(Deployments, KeepWhatAnotherProgramUses)
 TEST_F(Deployments, TellOfEachImage)
 {
     Play([&] {
-        Host host(Port());
+        Host host(PortForHosts());
         for (const std::string& damaged : kWhole) {
             m_otherFiles = {{damaged, FileOf(damaged).substr(0, 1000)}};
             EXPECT_TRUE(Download(host, kWhole));
@@ -94,7 +117,7 @@ TEST_F(Deployments, TellOfEachImage)
 TEST_F(Deployments, CanBeGivenUp)
 {
     Play([&] {
-        Host host(Port());
+        Host host(PortForHosts());
         for (const int32_t end : {kOpEndDeployment, kOpCleanUpTestSet, kOpBeginDeployment}) {
             host.Tell(kOpBeginDeployment, "");
             host.Tell(kOpDownloadManifest, ManifestOf(kWhole));
@@ -111,7 +134,7 @@ TEST_F(Deployments, CanBeGivenUp)
 TEST_F(Deployments, SayWhichUnitDoesntFit)
 {
     Play([&] {
-        Host host(Port());
+        Host host(PortForHosts());
         m_otherFiles = {{kOther, FileOf("hello.kq")}};
         (void)ErrorsToldBy(host);
         m_lines.Take();
@@ -120,5 +143,27 @@ TEST_F(Deployments, SayWhichUnitDoesntFit)
         const std::string reason = "watched.kq was compiled for other terminals of triples.kq";
         EXPECT_NE(ErrorsToldBy(host).find(reason), std::string::npos);
         EXPECT_NE(Lines().find(reason), std::string::npos);
+    });
+}
+
+// The program calls the unit still, which its host has closed.
+TEST_F(ShownDeployments, StayAsLongAsSomebodyCallsThem)
+{
+    Play([&] {
+        Host host(PortForHosts());
+        m_wanted = 4;
+        EXPECT_TRUE(Download(host, kWhole));
+        RawViewer viewer(PortForViewers());
+        const uint32_t shown = viewer.Show(kChanging);
+        Close(host, kChanging);
+        viewer.Say(shown, kFPKQInfoRequest);
+        EXPECT_EQ(viewer.HearUntil(kFPKQInfo).opCode, kFPKQInfo);
+        Close(host, kProgram);
+        EXPECT_EQ(viewer.HearUntil(kFPKQClosed).opCode, kFPKQClosed);
+        m_wanted = 2;
+        EXPECT_TRUE(Download(host, kWhole));
+        EXPECT_EQ(m_error, kNoErr);
+        ExpectItRuns(host);
+        CleanUp(host);
     });
 }

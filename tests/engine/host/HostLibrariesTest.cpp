@@ -37,7 +37,7 @@ TEST_F(HostLibraries, ComeWithTheirUnits)
         m_file = file;
         for (const bool isWholeName : {false, true}) {
             Play([&] {
-                Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+                Host host(PortForHosts());
                 m_sendsWholeNames = isWholeName;
                 EXPECT_TRUE(Download(host, {member, library}));
                 EXPECT_EQ(m_error, kNoErr) << member;
@@ -64,7 +64,7 @@ TEST_F(HostLibraries, KeepThePathsThatTheyHaveAtTheirHost)
     m_file = "fills.kq";
     m_folder = "/projects/tank";
     Play([&] {
-        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        Host host(PortForHosts());
         EXPECT_TRUE(Download(host, {"Tank.jqlib:fills.kq", "Tank.jqlib"}));
         ASSERT_EQ(m_error, kNoErr);
         host.Tell(kOpReportHierInfo, "");
@@ -100,7 +100,7 @@ TEST_F(HostLibraries, TellOfTheirEndUnlessTheHostHasClosedThem)
         m_file = c.file;
         Play([&] {
             const std::string member = c.library + ":" + c.file;
-            Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            Host host(PortForHosts());
             EXPECT_TRUE(Download(host, {member, c.library}));
             ASSERT_EQ(m_error, kNoErr);
             for (const bool closesUnit : {c.closesUnitFirst, !c.closesUnitFirst})

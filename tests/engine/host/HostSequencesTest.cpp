@@ -23,7 +23,7 @@ protected:
         if (asked != m_thinksAt)
             return;
         AdvanceClock(3'600'000);
-        const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
+        const TalkingHost other(PortForHosts(), kOtherHostConnected);
     }
 
     // -- What he does
@@ -174,7 +174,7 @@ protected:
         AdvanceClock(sequence.Below(600) * 60'000);
         if (m_isDisturbed)  // what the others do would need memory and files, too
             return;
-        const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
+        const TalkingHost other(PortForHosts(), kOtherHostConnected);
         Run(sequence);
     }
     // He asks much, and reads no answer meanwhile.
@@ -267,7 +267,7 @@ protected:
             host.TellPart(sequence.OneIn(2) ? kOpTransferFile : kOpDownloadManifest, std::string(sequence.Below(100'000), '\1'));
         AdvanceClock(minutes * 60'000);
         m_hasVanished = vanishes;
-        const TalkingHost other(GetMyComputerJQContext()->GetRTProtocol()->Port(), kOtherHostConnected);
+        const TalkingHost other(PortForHosts(), kOtherHostConnected);
     }
     void Do(Host& host, Sequence& sequence)
     {
@@ -299,10 +299,10 @@ protected:
         sequence.Note("somebody comes and says nothing");
         RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
         JQSocket socket(SocketOpen(false));
-        EXPECT_EQ(socket.Connect({0x7F000001, protocol->Port()}), 0);
+        EXPECT_EQ(socket.Connect({0x7F000001, PortForHosts()}), 0);
         Until([=] { return protocol->ListedConnection() && protocol->ListedConnection()->IsReading(); });
         AdvanceClock(61'000);
-        EXPECT_EQ(JQSocket(SocketOpen(false)).Connect({0x7F000001, protocol->Port()}), 0);  // who watches the sockets looks at the clock again
+        EXPECT_EQ(JQSocket(SocketOpen(false)).Connect({0x7F000001, PortForHosts()}), 0);  // who watches the sockets looks at the clock again
         Until([=] { return !protocol->ListedConnection(); });
     }
     // He is served or let go, and leaves nothing that the next one can't clean up.
@@ -312,7 +312,7 @@ protected:
         std::optional<Host> host;
         m_thinksAt = 0;
         WithoutMemory(sequence, 16, [&] {
-            host.emplace(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            host.emplace(PortForHosts());
             host->Tell(kOpGetCfgInfo, "");
             (void)host->HearUntil(kOpGetCfgInfoAck);
             (void)Download(*host, sequence.OneIn(3) ? kWithLibrary : kWhole);
@@ -330,10 +330,10 @@ protected:
             BeNobody(sequence);
         if (sequence.OneIn(6)) {
             sequence.Note("one of an older version comes");
-            const TalkingHost old(GetMyComputerJQContext()->GetRTProtocol()->Port(), kWrongProtocolVersion, kRTProtocolVersion - 1);
+            const TalkingHost old(PortForHosts(), kWrongProtocolVersion, kRTProtocolVersion - 1);
             Until([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
         }
-        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        Host host(PortForHosts());
         m_hasVanished = false;
         if (std::exchange(m_hasToCleanUp, false))
             CleanUp(host);
@@ -562,7 +562,7 @@ TEST_F(HostSequences, LeaveWhatTheModelSays)
 TEST_F(HostSequences, KeepWhatSomebodyElseHasOpened)
 {
     Play([&] {
-        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        Host host(PortForHosts());
         ASSERT_TRUE(Download(host, kWhole));
         NoteDeployed(kWhole);
         LookAtUnits();
@@ -577,7 +577,7 @@ TEST_F(HostSequences, KeepWhatSomebodyElseHasOpened)
 TEST_F(HostSequences, FindNothingOfADeploymentThatBrokeOff)
 {
     const std::vector<std::string> units = kWhole;
-    const auto port = [] { return GetMyComputerJQContext()->GetRTProtocol()->Port(); };
+    const auto port = [] { return PortForHosts(); };
     Play([&] {
         Host host(port());
         EXPECT_FALSE(Download(host, units, 2));

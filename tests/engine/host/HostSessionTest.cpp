@@ -30,7 +30,7 @@ protected:
         Load("doubles.kq");
         Load("triples.kq");
         m_watched = Load("watched.kq");
-        m_port = GetMyComputerJQContext()->GetRTProtocol()->Port();
+        m_port = PortForHosts();
     }
     void TearDown() override
     {

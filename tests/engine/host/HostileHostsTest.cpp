@@ -148,7 +148,7 @@ protected:
     {
         m_sequence = &sequence;
         try {
-            Host host(Port());
+            Host host(PortForHosts());
             for (uint32_t left = 1 + sequence.Below(6); left; left--) {
                 sequence.Note("  deploy");
                 (void)Download(host, sequence.OneIn(3) ? kWithLibrary : kWhole);
@@ -167,7 +167,7 @@ protected:
     }
     void BeHonest()
     {
-        Host host(Port());
+        Host host(PortForHosts());
         CleanUp(host);
         EXPECT_TRUE(Download(host, kWhole));
         EXPECT_EQ(m_error, kNoErr);
@@ -180,7 +180,6 @@ protected:
         for (const uint32_t ref : std::exchange(m_heldRefs, {}))
             (void)KQRefRelease(ref);  // many have gone with their units
     }
-    static uint16_t Port() { return GetMyComputerJQContext()->GetRTProtocol()->Port(); }
     static void AwaitEndOfHost()
     {
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
@@ -215,7 +214,7 @@ TEST_F(HostileHosts, CantRunWhatLacksAUnit)
     Gexon* const unit = LoadUnitFile(kProgram, GetMyComputerJQContext(), &err);  // the others aren't there
     ASSERT_TRUE(unit && unit->IsBad()) << err;
     Play([&] {
-        Host host(Port());
+        Host host(PortForHosts());
         const uint32_t execution = host.Attach(kProgram, HostChannel(kProgram)).execution;
         const auto tell = [&](RemoteKQMethodID id, std::initializer_list<int32_t> arguments) {
             const RemoteKQMethod method(id, arguments);

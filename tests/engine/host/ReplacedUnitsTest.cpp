@@ -118,7 +118,7 @@ protected:
     void BeginToDebug(Sequence& sequence)
     {
         m_isOver = m_steps = 0;
-        m_debugger.emplace([=, this, port = GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), seed = sequence.Below(1u << 31)] {
+        m_debugger.emplace([=, this, port = PortForDebuggers(), seed = sequence.Below(1u << 31)] {
             std::minstd_rand random(seed);
             try {
                 for (SteppingDebugger debugger(port); !m_isOver; m_steps++)
@@ -164,7 +164,7 @@ protected:
     }
     void BeHost(Sequence& sequence)
     {
-        Host host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        Host host(PortForHosts());
         CleanUp(host);
         Deploy(host, sequence);
         for (int32_t left = 4; left && !m_hasVanished && !HasFailure(); left--) {

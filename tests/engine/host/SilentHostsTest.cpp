@@ -38,7 +38,6 @@ protected:
             RemoveUnit(caller);
         });
     }
-    static uint16_t Port() { return GetMyComputerJQContext()->GetRTProtocol()->Port(); }
     static void AwaitEndOfHost()
     {
         RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->ListedConnection(); });
@@ -52,7 +51,7 @@ protected:
 TEST_F(SilentHosts, HoldUpNobodyWhileTheyDeploy)
 {
     Play([&] {
-        Host host(Port());
+        Host host(PortForHosts());
         EXPECT_TRUE(Download(host, kWhole));
         EXPECT_EQ(m_error, kNoErr);
         RunProgram(kProgram, 21, 3 * m_factor);
@@ -81,7 +80,7 @@ TEST_F(CalledThroughReferences, StayWhenAHostClosesThem)
     for (const std::string file : {"naps.kq", "toils.kq"}) {
         Gexon* caller = nullptr;
         Play([&] {
-            Host host(Port());
+            Host host(PortForHosts());
             OnMainLoop([&] { caller = StartCaller(file, 1); });
             Until([&] { return IsCalled(file); });
             m_units = {file};
@@ -107,7 +106,7 @@ TEST_F(CalledThroughReferences, EndWhenAHostCleansUp)
 {
     for (const std::string file : {"naps.kq", "toils.kq"}) {
         Play([&] {
-            Host host(Port());
+            Host host(PortForHosts());
             OnMainLoop([&] { (void)StartCaller(file, 1); });
             Until([&] { return IsCalled(file); });
             CleanUp(host);
@@ -133,7 +132,7 @@ TEST_F(CalledThroughReferences, TellCallersOfOtherApplications)
     ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
     RunUntil([] { return IsCalled("stalls.kq"); });
     Play([&] {
-        Host host(Port());
+        Host host(PortForHosts());
         CleanUp(host);
     });
     RunUntil([&] { return !IsActive(caller); });
@@ -170,7 +169,7 @@ TEST_F(CalledThroughReferences, EndTheirCallsFromOutside)
     for (const bool isOnMainThread : {false, true}) {
         Call call;
         Play([&] {
-            Host host(Port());
+            Host host(PortForHosts());
             std::optional<EngineThread> outside;
             if (isOnMainThread) {
                 ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = make, .args = {&call}}), kNoErr);

@@ -27,10 +27,10 @@ protected:
 TEST_F(TwoApplications, GoOnWithTheirHostsWhenTheOthersLeaves)
 {
     Play([this] {
-        TalkingHost host(m_main->Port());
+        TalkingHost host(PortForHosts(1));
         host.Tell(kOpTurnProfileOn, "");
         {
-            TalkingHost other(m_second->Port());
+            TalkingHost other(PortForHosts());
             other.Tell(kOpPing, "");
             (void)other.HearUntil(kOpPingAck);
         }
@@ -49,7 +49,7 @@ TEST_F(TwoApplications, AreTheOnlyOnesThatWaitForHosts)
 
 TEST_F(TwoApplications, AreToldApartWhenBothWantOnePort)
 {
-    const int32_t port = m_main->Port();
+    const int32_t port = PortForHosts(1);
     m_second->CloseListener();
     ASSERT_EQ(m_second->Context()->CfgWrite(kCfgI32, "RT_FPProtocol.Port", &port, 1), kNoErr);
     EXPECT_EQ(m_second->InitFPProtoServer(), kNoErr);

@@ -128,7 +128,7 @@ protected:
         EXPECT_EQ(Component<IPaths>::Get().SetKQSearchPaths({}), kNoErr);  // each of two files with one name is only found at its place
         m_apps[0] = {GetMyComputerJQContext(), kLocalAppRef, {}, {}};
         TSAllowIncomingConnections();
-        m_client = ClientEngine::Open(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+        m_client = ClientEngine::Open(PortForCallers());
         BeginGuest();
         m_objects = WatchLinkObjs(kLinkBaseType).size();
     }

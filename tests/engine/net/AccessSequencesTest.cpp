@@ -170,7 +170,7 @@ protected:
 
     void ClientComes(char machine, Sequence& sequence)
     {
-        const uint16_t port = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+        const uint16_t port = PortForCallers();
         auto client = std::make_unique<TestClient>(port, Run, kMachines.at(machine));
         if (sequence.OneIn(4))
             ChangeList(sequence);  // before the engine looks who has come, or while it does
@@ -193,7 +193,7 @@ protected:
     }
     void HostComes(char machine)
     {
-        auto host = std::make_unique<TestHost>(GetMyComputerJQContext()->GetRTProtocol()->Port(), Run, kMachines.at(machine));
+        auto host = std::make_unique<TestHost>(PortForHosts(), Run, kMachines.at(machine));
         const uint32_t answer = host->Establish();
         EXPECT_EQ(answer, !May(m_forHosts, machine) ? uint32_t(kHostAddressRefused) : m_host ? uint32_t(kOtherHostConnected) : 0u);
         if (!answer)
@@ -212,7 +212,7 @@ protected:
     }
     void ViewerComes(char machine, Sequence& sequence)
     {
-        auto viewer = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), Run, kMachines.at(machine));
+        auto viewer = std::make_unique<PanelClient>(PortForViewers(), Run, kMachines.at(machine));
         if (May(m_forViewers, machine) && sequence.OneIn(4)) {
             RunUntil([this] { return AllFPConnections().size() > m_viewers.size(); });
             SetForViewers(AnyRules(sequence, "the viewers'"));

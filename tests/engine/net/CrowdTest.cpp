@@ -180,7 +180,7 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
 
     RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
-    Peers peers(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), protocol->Port());
+    Peers peers(PortForViewers(), PortForCallers(), PortForHosts());
     peers.Begin({&Peers::View, &Peers::SendMuchToPanels, &Peers::SendMuchToCalls, &Peers::ReadNothing, &Peers::DebugAndVanish});
     std::minstd_rand random(RandomSeed());
     const auto isOver = [&] { return soak ? MilliSecs() - begin > uint32_t(soak->count()) : peers.Hosts() > 12; };

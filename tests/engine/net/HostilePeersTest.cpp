@@ -204,13 +204,10 @@ protected:
     }
     static std::array<Language, 4> Languages()
     {
-        const JQContext& context = *GetMyComputerJQContext();
-        return {OfCalls(GetRemoteCallServer()->ListeningPort(&context)), OfPanels(uint32_t(atoi(getenv("WEB_SERVER_PORT")))),
-                OfPanels(context.RemoteDebug()->GetState()->Port()), OfHosts(context.GetRTProtocol()->Port())};
+        return {OfCalls(PortForCallers()), OfPanels(PortForViewers()), OfPanels(PortForDebuggers()), OfHosts(PortForHosts())};
     }
     void Play(Sequence& sequence)
     {
-        RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
         const std::array languages = Languages();
         const bool hasHost = sequence.OneIn(2);
         sequence.Note(hasHost ? "with an honest host" : "without an honest host");
@@ -218,7 +215,7 @@ protected:
         std::atomic<bool> isReady = !hasHost;
         if (hasHost)
             Begin([&, this] {
-                TalkingHost host(protocol->Port());
+                TalkingHost host(PortForHosts());
                 isReady = true;
                 BeHost(host);
             });

@@ -122,6 +122,6 @@ TEST_F(SilentNameServer, KeepsNoHostOutWhoseRuleIsAName)
     const KnownNames names;
     AccessSetting& hosts = *GetAccessSetting(233);
     ASSERT_EQ(SetAppAccessList({"+panel.example"}, AccessListKind::kHosts, {233, nullptr}, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
-    TestHost host(GetMyComputerJQContext()->GetRTProtocol()->Port(), [](const auto& done) { RunUntil(done); });
+    TestHost host(PortForHosts(), [](const auto& done) { RunUntil(done); });
     EXPECT_EQ(host.Establish(), 0u);
 }

@@ -41,7 +41,7 @@ protected:
 
 TEST_P(HostsByRules, ComeIn)
 {
-    TestHost host(GetMyComputerJQContext()->GetRTProtocol()->Port(), Run, GetParam().from);
+    TestHost host(PortForHosts(), Run, GetParam().from);
     EXPECT_EQ(host.Establish(), GetParam().isIn ? 0u : uint32_t(kHostAddressRefused));
     EXPECT_NE(m_saidAtTheStart.find(GetParam().unusable), std::string::npos) << m_saidAtTheStart;
 }
@@ -72,7 +72,7 @@ protected:
 TEST_P(UnitsByRules, AreServed)
 {
     Place("sum.kq");
-    TestClient client(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), Run);
+    TestClient client(PortForCallers(), Run);
     ASSERT_EQ(client.Greet().header.err, kNoErr);
     client.Send(kTSGetKQRefSend, 5, RequestForUnit("/c/sum.kq", TDR()));
     EXPECT_EQ(client.Receive().header.err == kNoErr, GetParam().isServed);

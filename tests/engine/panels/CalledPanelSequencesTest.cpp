@@ -15,7 +15,7 @@ enum Terminal : uint32_t { kLast, kSquare };  // of draws.unit
 class Viewer {
 public:
     Viewer(Sequence* random, PanelClient::RunUntil runUntil)
-        : m_random(random), m_peer(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), std::move(runUntil))
+        : m_random(random), m_peer(PortForViewers(), std::move(runUntil))
     {
         EXPECT_EQ(m_peer.AskIn(), kNoErr);
         m_peer.Say(kFPClientKQRequest, "\10draws.kq");
@@ -147,15 +147,6 @@ private:
         m_random->Note("client comes");
         m_viewers.push_back(std::make_unique<Viewer>(m_random, [this](const std::function<bool()>& done) { RunTheEngine(done); }));
     }
-    // Only its own allocations fail, not those of the test.
-    void RunTheEngine(const std::function<bool()>& done)
-    {
-        if (m_succeeding < 0)
-            return RunUntil(done);
-        const FailingAllocation failing(m_succeeding);
-        RunUntil(done);
-        m_succeeding = failing.Left();
-    }
     void Go(uint32_t which)
     {
         if (which >= m_viewers.size())
@@ -234,7 +225,6 @@ private:
     Gexon* m_unit = nullptr;
     std::deque<std::unique_ptr<Viewer>> m_viewers;
     Viewer* m_controller = nullptr;
-    int32_t m_succeeding = -1;  // allocations of the main loop before the one that fails; below 0: none does
 };
 
 }  // namespace

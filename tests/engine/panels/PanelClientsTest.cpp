@@ -33,11 +33,10 @@
 
 TEST_F(PanelClientsOfTheEngine, AreServedByItsMainLoop)
 {
-    const char* const port = getenv("WEB_SERVER_PORT");
-    ASSERT_STRNE(port, "") << Lines();
+    ASSERT_TRUE(PortForViewers()) << Lines();
     const auto runUntil = [](const std::function<bool()>& done) { RunUntil(done); };
-    auto first = std::make_unique<PanelClient>(uint16_t(atoi(port)), runUntil);
-    PanelClient second(uint16_t(atoi(port)), runUntil);
+    auto first = std::make_unique<PanelClient>(PortForViewers(), runUntil);
+    PanelClient second(PortForViewers(), runUntil);
     EXPECT_EQ(first->AskIn(), kNoErr);
     EXPECT_EQ(second.AskIn(), kNoErr);
     EXPECT_EQ(AllFPConnections().size(), 2u);
@@ -499,7 +498,7 @@ TEST_F(PanelClientsOfTheEngine, SeeUnitsThatAHostHasSent)
     SetSetting(208, true);
     std::atomic<bool> isSent = false, canLeave = false;
     EngineThread thread([&] {
-        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        TalkingHost host(PortForHosts());
         host.Tell(kOpDownloadManifest, manifest);
         (void)host.HearUntil(kOpRequestLinkObjImage);
         host.Tell(kOpDownLoadImage, image, 77);
@@ -690,7 +689,7 @@ TEST_F(PanelClientsOfTheEngine, LeaveItToTheHostToInsertUnits)
     (void)Show(client, "doubles.kq");
     std::atomic<int32_t> step = 0;
     EngineThread thread([&] {
-        TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+        TalkingHost host(PortForHosts());
         host.Tell(kOpAttach, Counted(Counted("doubles.kq")), kOuter);
         (void)host.HearUntil(kOpAttachAck);
         host.Tell(kOpAttach, Counted(Counted("sum.kq")), kInner);

@@ -352,7 +352,7 @@ protected:
         }
         if (!m_host && m_debugger) {
             Note("host", "comes, but the program is debugged already");
-            TestHost host(GetMyComputerJQContext()->GetRTProtocol()->Port(), [this](const std::function<bool()>& done) { RunTheEngine(done); });
+            TestHost host(PortForHosts(), [this](const std::function<bool()>& done) { RunTheEngine(done); });
             EXPECT_EQ(host.Establish(), kDebuggedRemotely);
             return;
         }

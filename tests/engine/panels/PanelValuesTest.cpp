@@ -60,14 +60,13 @@ protected:
     void AwaitThatAllIsSeen(std::map<uint32_t, std::string>* atHost)
     {
         const TimeLimit limit;
-        const auto connection = HeldConnection(GetMyComputerJQContext()->GetRTProtocol());
-        while (connection->toldValues.MayComeStill(m_host->Execution(), kStep))
+        while (!m_host->hasSeenAll)
             m_host->Update(atHost);
     }
     // The engine's number of the unit.
     uint32_t ShowToClient()
     {
-        m_client = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), [](const std::function<bool()>& done) { RunUntil(done); });
+        m_client = std::make_unique<PanelClient>(PortForViewers(), [](const std::function<bool()>& done) { RunUntil(done); });
         EXPECT_EQ(m_client->AskIn(), kNoErr);
         m_client->Say(kFPClientKQRequest, "\011counts.kq");
         const FPHeader panel = m_client->HearOfUnits().header;
@@ -340,8 +339,7 @@ TEST_F(PanelValues, AreTheSameForAHostWhoSetsOneWhileAProgramDoes)
     Connect().OpenPanel();
     m_host->Update(&atHost);
     SetStep(3);
-    const auto connection = HeldConnection(GetMyComputerJQContext()->GetRTProtocol());
-    RunUntil([&] { return !connection->Queue().Count() && !connection->IsWriting(); });
+    RunUntil([this] { return m_host->HasNews(); });  // which he hasn't read yet
     m_host->SetValue(kStep, Word(4));
     m_host->Update(&atHost);
     EXPECT_EQ(atHost[kStep], Word(4)) << "what the unit has";

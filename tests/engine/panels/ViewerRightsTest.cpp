@@ -21,7 +21,7 @@ protected:
     static uint32_t AskForNumber()
     {
         constexpr size_t kExecution = 145;
-        PanelClient debugger(GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), [](const auto& done) { RunUntil(done); });
+        PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(debugger.AskIn(), kNoErr);
         debugger.Say(kFPDbgKQsRequest);
         return WordAt(HearUntil(debugger, kFPKQDownload).data, kExecution);

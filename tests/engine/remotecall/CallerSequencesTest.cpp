@@ -139,7 +139,7 @@ protected:
     void Come()
     {
         m_sequence->Note("a client comes");
-        const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+        const auto port = PortForCallers();
         constexpr uint32_t kThisMachine = 0x7F000001;
         m_callers.push_back({std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); }, kThisMachine), {}});
         Caller& caller = m_callers.back();
@@ -283,7 +283,7 @@ TEST_F(CallerSequences, OpenItOnceThereIsMemory)
     const TimeLimit limit;
     Place("sum.kq");
     const std::string open = TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit("/c/sum.kq", m_pane));
-    const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+    const auto port = PortForCallers();
     const auto come = [=] {
         auto client = std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(client->Greet().header.err, kNoErr);

@@ -1,14 +1,13 @@
 // A client who passed the greeting, and then sends what looks like requests.
+#include "engine/support/Peers.h"
 #include "engine/support/RunningEngine.h"
-#include "remotecall/ServerConnection.h"
 #include "remotecall/TCPServerPacket.h"
 #include "remotecall/TestClient.h"
 #include "remotecall/TSServer.h"
 #include "server/AccessSettings.h"
 #include "server/members/Members.h"
-#include "server/refs/KQRef.h"
-#include "server/ThisApp.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/TestDatum.h"
 #include <random>
 
@@ -34,16 +33,29 @@ protected:
         // He may have changed all that, too.
         ContextConfig& config = m_context->Config();
         config.tcpPort = 0;
+        config.kqCallsEnabled = config.kqPropertiesEnabled = 1;
         EXPECT_EQ(SetAppAccessList({"+*"}, AccessListKind::kHosts, 181, &config.tcp.patterns, &config.tcp.list, nullptr), kNoErr);
+        EXPECT_EQ(SetAppAccessList({"+*"}, AccessListKind::kUnits, 182, &config.kq.patterns, &config.kq.list, nullptr), kNoErr);
         EXPECT_EQ(TSSetServerStatus(m_context, false), kNoErr);
         EXPECT_EQ(TSSetServerStatus(m_context, true), kNoErr);
-        const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(m_context));
-        m_client = std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); });
+        m_client = std::make_unique<TestClient>(PortForCallers(), [](const auto& done) { RunUntil(done); });
         EXPECT_EQ(m_client->Greet().header.err, kNoErr);
-        const PathRef path("/c/sum.kq", PathRef::kStringUnix);
-        EXPECT_EQ(KQRefGetByPath(m_context->GetThisApp()->GetSelfRef(), &path, {.options = kKQRefTrusted}, &m_unit), kNoErr);
-        EXPECT_EQ(std::static_pointer_cast<ServerConnection>(AllConnections().back())->AddKQRef(m_unit), kNoErr);
+        m_client->Send(kTSGetKQRefSend, 5, RequestForUnit("/c/sum.kq", TDR()));
+        m_unit = WordOf(m_client->Receive(), 0);
+        constexpr uint32_t kMainApp = 144;
+        const std::string type = Value(GetJQObjAppRefTD(), false);
+        m_client->Send(kTSAppAttrVectorSend, 5, TestClient::Longs({0, 1, kParamIsRead, kMainApp, uint32_t(type.size())}) + type + TestClient::Longs({0}));
+        m_app = WordOf(m_client->Receive(), 6 * sizeof(uint32_t) + type.size());
         return *m_client;
+    }
+
+    // As he has heard it; 0 in an answer that has none.
+    static uint32_t WordOf(const TSReply& reply, size_t place)
+    {
+        uint32_t word = 0;
+        if (!reply.header.err && reply.body.size() >= place + sizeof word)
+            std::memcpy(&word, &reply.body[place], sizeof word);
+        return word;
     }
 
     uint32_t Word()
@@ -51,7 +63,7 @@ protected:
         switch (m_random() % 8) {
         case 0: return m_random();
         case 5: return m_unit;
-        case 1: return m_context->GetThisApp()->GetSelfRef();
+        case 1: return m_app;
         case 2: return 0xFFFFFFFF - m_random() % 16;
         case 3: return 0x7FFFFFF0 + m_random() % 32;
         case 4: return 0x100 << m_random() % 20;
@@ -124,7 +136,7 @@ protected:
     }
     uint32_t Ref(uint32_t msg) const
     {
-        return msg == kTSAppAttrVectorSend || msg == kTSAppDoMethodSend ? m_context->GetThisApp()->GetSelfRef() : m_unit;
+        return msg == kTSAppAttrVectorSend || msg == kTSAppDoMethodSend ? m_app : m_unit;
     }
 
     std::string Request()
@@ -161,7 +173,7 @@ protected:
     }
 
     JQContext* m_context = nullptr;
-    uint32_t m_unit = 0;
+    uint32_t m_unit = 0, m_app = 0;
     std::unique_ptr<TestClient> m_client;
     std::mt19937 m_random{20};
 };
@@ -169,6 +181,7 @@ protected:
 TEST_F(HostileClient, GetsNothingButErrors)
 {
     TestClient* client = &Connect();
+    ASSERT_TRUE(m_unit && m_app);
     for (int32_t round = 0; round < 200; round++) {
         std::string requests;
         for (int32_t i = 0; i < 10; i++)

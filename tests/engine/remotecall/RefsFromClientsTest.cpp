@@ -27,7 +27,7 @@ protected:
             Place(unit);
         std::filesystem::copy_file(RootFolder() + "/c/summons.kq", RootFolder() + "/c/later.kq");
         TSAllowIncomingConnections();
-        m_client = std::make_unique<TestClient>(uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())), [](const auto& done) { RunUntil(done); });
+        m_client = std::make_unique<TestClient>(PortForCallers(), [](const auto& done) { RunUntil(done); });
         ASSERT_EQ(m_client->Greet().header.err, kNoErr);
     }
     void TearDown() override
@@ -49,7 +49,17 @@ protected:
         return word;
     }
     uint32_t Open(const std::string& path, const TDR& pane = TDR()) { return FirstWord(Ask(kTSGetKQRefSend, RequestForUnit(path, pane))); }
-    uint32_t OpenToCall(const std::string& path) { return Open(path, TargetKQ(Open(path))->GetCPTM()); }
+    uint32_t OpenToCall(const std::string& path) { return Open(path, PaneOf(Open(path))); }
+    // As the engine says it.
+    TDR PaneOf(uint32_t unit)
+    {
+        constexpr uint32_t kTypeOfPane = 637;
+        const TSReply reply = Ask(kTSKQAttrVectorSend, TestClient::Longs({unit, kClassUnit, 1, kParamIsRead, kTypeOfPane}) + Value(GetJqVariantTD(), nullptr) +
+                                                           NoValue());
+        TDR pane;
+        ReadVariant(reply, 5 * sizeof(uint32_t), [&](const JqVariant& type) { pane = type.GetType(); });
+        return pane;
+    }
 
     // A value as it travels, behind its size; the type alone is for one that is wanted.
     static std::string Value(const TDR& type, const void* datum)
@@ -88,19 +98,28 @@ protected:
     uint32_t Read(uint32_t unit, const char* terminal)
     {
         TSReply reply;
+        uint32_t word = 0;
         EXPECT_EQ(Do(unit, 1052, {Value(GetJqVariantTD(), nullptr), Text(terminal)}, &reply), kNoErr) << terminal;
+        ReadVariant(reply, 2 * sizeof(uint32_t), [&](const JqVariant& value) {
+            if (value.GetData())
+                std::memcpy(&word, value.GetData(), sizeof word);
+        });
+        return word;
+    }
+    // Which stands there, behind its size.
+    template <class Take> static void ReadVariant(const TSReply& reply, uint32_t place, Take take)
+    {
         const AutoDSHandle<UHandle> body = HandleOf(reply.body);
         TCPPacketInflateHelper reader(GetMyComputerJQContext(), body);
-        reader.Skip(2 * sizeof(uint32_t));
+        reader.Skip(place);
         const uint32_t size = reader.ReadLong();
-        uint32_t typeSize = 0, word = 0;
+        uint32_t typeSize = 0;
         (void)reader.ReadTypeDescriptor(false, gJQEditorVersion, &typeSize);
         TestDatum value(GetJqVariantTD());
         EXPECT_EQ(reader.UnFlattenData(GetJqVariantTD(), value.Data(), gJQEditorVersion, int32_t(typeSize), int32_t(size - typeSize), nullptr), kNoErr);
         reader.Skip(uint32_t(reader.Left()));
-        if (const JqVariant* const variant = *static_cast<JqVariant**>(value.Data()); variant && variant->GetData())
-            std::memcpy(&word, variant->GetData(), sizeof word);
-        return word;
+        if (const JqVariant* const variant = *static_cast<JqVariant**>(value.Data()))
+            take(*variant);
     }
     static std::string Text(const char* text)
     {
@@ -166,7 +185,7 @@ protected:
         MoveBlock(bytes.data(), *handle.Get(), uint32_t(bytes.size()));
         return handle;
     }
-    static TDR TerminalOf(uint32_t unit, uint32_t terminal) { return TDRFunction(TargetKQ(unit)->GetCPTM()).GetEltTD(terminal); }
+    TDR TerminalOf(uint32_t unit, uint32_t terminal) { return TDRFunction(PaneOf(unit)).GetEltTD(terminal); }
 
     std::unique_ptr<TestClient> m_client;
 };
@@ -176,7 +195,7 @@ TEST_F(RefsFromClients, LeadToUnitsThatTheyHaveOpened)
     const uint32_t summons = OpenToCall("/c/summons.kq"), later = Open("/c/later.kq"), tally = OpenToCall("/c/tally.kq"), sum = OpenToCall("/c/sum.kq");
     const PathRef path("/c/tally.kq", PathRef::kStringUnix);
     uint32_t ofProgram = 0;
-    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.type = TargetKQ(tally)->GetCPTM(), .options = kKQRefTrusted | kKQRefClonesHere}, &ofProgram), kNoErr);
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.type = PaneOf(tally), .options = kKQRefTrusted | kKQRefClonesHere}, &ofProgram), kNoErr);
     const struct {
         const char* whose;
         uint32_t ref;

@@ -31,7 +31,6 @@ protected:
         Place("sum.kq");
         TSAllowIncomingConnections();
     }
-    static uint32_t Port() { return GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()); }
     static ProxyApp* Proxy(uint32_t app) { return static_cast<ProxyApp*>(ResolveJQAppRef(app)); }
     TDR PaneOf(const char* file)
     {
@@ -45,12 +44,12 @@ protected:
 TEST_F(RemoteApps, ShareAConnection)
 {
     Answer<GetAppAsyncRef> first, second;
-    EXPECT_EQ(Start(&first, Port()), kInProgressErr);
-    EXPECT_EQ(Start(&second, Port()), kInProgressErr);
+    EXPECT_EQ(Start(&first, PortForCallers()), kInProgressErr);
+    EXPECT_EQ(Start(&second, PortForCallers()), kInProgressErr);
     RunUntil([&] { return first.hasCome && second.hasCome; });
     EXPECT_EQ(first.err | second.err, kNoErr);
     EXPECT_NE(first.ref, second.ref);
-    const uint32_t third = Open(Port());
+    const uint32_t third = Open(PortForCallers());
     EXPECT_EQ(TSConnectionCount(), 2) << "both ends";
     EXPECT_TRUE(CompareJQAppRefs(first.ref, third));
     EXPECT_FALSE(CompareJQAppRefs(first.ref, GetMyComputerJQContext()->GetImportedHandle()));
@@ -62,7 +61,7 @@ TEST_F(RemoteApps, ShareAConnection)
 
 TEST_F(RemoteApps, TellAboutThemselvesAndTheirUnits)
 {
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     EXPECT_EQ(ReadText(app, kClassApplication, kAppName), ReadText(GetMyComputerJQContext()->GetImportedHandle(), kClassApplication, kAppName));
     const uint32_t unit = OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq");
@@ -88,7 +87,7 @@ TEST_F(RemoteApps, TellAboutThemselvesAndTheirUnits)
 
 TEST_F(RemoteApps, AreUsedByPrograms)
 {
-    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/sum.kq");
+    Gexon* const unit = LoadElsewhere(PortForCallers(), "/c/sum.kq");
     for (int32_t run = 0; run < 2; run++)
         ExpectGoodRun(unit);
     RemoveUnit(unit);
@@ -96,7 +95,7 @@ TEST_F(RemoteApps, AreUsedByPrograms)
 
 TEST_F(RemoteApps, AreCalledAsTheVerboseLogSays)
 {
-    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/sum.kq");
+    Gexon* const unit = LoadElsewhere(PortForCallers(), "/c/sum.kq");
     SetVerboseServerLog(true);
     (void)Lines();
     ExpectGoodRun(unit);
@@ -120,7 +119,7 @@ TEST_F(RemoteApps, ThatGiveNoReasonAreExplained)
     parameters[1].data = name.Slot();
     KQRefMethPB block;
     block.classId = kClassApplication;
-    block.ref = Open(Port());
+    block.ref = Open(PortForCallers());
     block.caller = Load("sum.kq");
     block.method = kDeleteValue;
     block.count = 2;
@@ -148,7 +147,7 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
     std::vector<Caller> callers(3, {0, &left});
     for (Caller& caller : callers) {
         GetAppAsyncRef* async = nullptr;
-        EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &caller.ref, nullptr, &async), kInProgressErr);
+        EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), PortForCallers(), 30000, &caller.ref, nullptr, &async), kInProgressErr);
         async->uDat = &caller;
         async->cbak = [](GetAppAsyncRef*, void* data) {
             const auto* const self = static_cast<Caller*>(data);
@@ -158,7 +157,7 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
     }
     RunUntil([&] { return !left; });
 
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     PropAsyncRefBase* async = nullptr;
     LStrHandle name = nullptr;
@@ -174,11 +173,11 @@ TEST_F(RemoteApps, MayEndInTheirAnswers)
 TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
 {
     const TDR pane = PaneOf("sum.kq");
-    const uint32_t before = Open(Port()), oldUnit = OpenUnit(before, "/c/sum.kq", pane);
+    const uint32_t before = Open(PortForCallers()), oldUnit = OpenUnit(before, "/c/sum.kq", pane);
     EXPECT_EQ(Proxy(before)->Connection()->Close(kConnClosedErr), kNoErr);
     AutoDSHandle<LStrHandle> name;
     EXPECT_EQ(Read(oldUnit, kClassUnit, kUnitName, name.Slot()), kConnClosedErr);
-    const uint32_t after = Open(Port()), unit = OpenUnit(after, "/c/sum.kq", pane);
+    const uint32_t after = Open(PortForCallers()), unit = OpenUnit(after, "/c/sum.kq", pane);
     EXPECT_FALSE(CompareJQAppRefs(before, after));
     EXPECT_EQ(TargetKQ(oldUnit), TargetKQ(unit));
     EXPECT_EQ(KQRefRelease(oldUnit), kNoErr);
@@ -191,7 +190,7 @@ TEST_F(RemoteApps, ShareStandInsWithTheirSuccessors)
 // Each library, and each folder, may have a unit of that name.
 TEST_F(RemoteApps, TellUnitsOfOneNameApart)
 {
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     KQRef* jobs[2] = {};
     const TDR panes[] = {PaneOf("sum.kq"), PaneOf("tally.kq")};
     for (const int32_t i : {0, 1}) {
@@ -212,7 +211,7 @@ TEST_F(RemoteApps, TellUnitsOfOneNameApart)
 // A unit of this engine that somebody has opened through the wrong application isn't theirs to release.
 TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
 {
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     Gexon* const own = Load("tally.kq");
     KQRef* ref = nullptr;
     ASSERT_EQ(NewKQRefObj(own, app, 0, 0, &ref), kNoErr);
@@ -228,7 +227,7 @@ TEST_F(RemoteApps, EndWithTheContextThatOpenedThem)
 {
     JQContext* context = OpenGuestContext();
     ASSERT_TRUE(context);
-    const uint32_t app = Open(Port(), context);
+    const uint32_t app = Open(PortForCallers(), context);
     (void)OpenUnit(app, "/c/sum.kq", TDR());
     EXPECT_EQ(CloseJQContextObj(&context), kNoErr);
     RunUntil([] { return !TSConnectionCount(); });
@@ -243,7 +242,7 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
     JQContext* context = OpenGuestContext();
     ASSERT_TRUE(context);
     Gexon* const caller = Load("remotesum.kq");
-    Set(caller, kTarget, OpenUnit(Open(Port(), context), "/c/endless.kq", PaneOf("endless.kq")));
+    Set(caller, kTarget, OpenUnit(Open(PortForCallers(), context), "/c/endless.kq", PaneOf("endless.kq")));
     ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
     RunUntil([] {
         const Gexon* const served = Find("/c/endless.kq");
@@ -264,7 +263,7 @@ TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
     Place("stalls.kq");
     JQContext* context = OpenGuestContext();
     ASSERT_TRUE(context);
-    ASSERT_EQ(ContextRunKQ(LoadElsewhere(int32_t(Port()), "/c/stalls.kq", context), 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(LoadElsewhere(PortForCallers(), "/c/stalls.kq", context), 0, 0, 0), kNoErr);
     RunUntil([] {
         const Gexon* const served = Find("/c/stalls.kq");
         return served && served->m_execution.dataBlock->Header()->running;
@@ -277,9 +276,9 @@ TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
 TEST_F(RemoteApps, AnswerOnlyWhoWaits)
 {
     uint32_t ref = 0;
-    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), uint16_t(Port()), 30000, &ref, nullptr, nullptr), kArgErr);
+    EXPECT_EQ(NewAppRefObjByTCP(GetMyComputerJQContext(), PText("127.0.0.1"), PortForCallers(), 30000, &ref, nullptr, nullptr), kArgErr);
     EXPECT_EQ(TSConnectionCount(), 0) << "nobody could hear the answer";
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     EXPECT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefClonesHere}, &ref), kArgErr);
 
@@ -309,7 +308,7 @@ TEST_F(RemoteApps, AnswerOnlyWhoWaits)
 // The program says where its request was; by then that may have ended.
 TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
 {
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     PropAsyncRefBase* async = nullptr;
     LStrHandle text = nullptr;
     JQObjParamRec entry;
@@ -323,14 +322,14 @@ TEST_F(RemoteApps, ForgetProgramsThatWereStopped)
     RunUntil([&] { return record.runSeq; });
     EXPECT_FALSE(text);
     EXPECT_EQ(KillJQObjAsyncRef(async), kNoErr) << "nothing lies there any more";
-    EXPECT_EQ(JQAppRefRelease(Open(Port())), kNoErr);
+    EXPECT_EQ(JQAppRefRelease(Open(PortForCallers())), kNoErr);
     EXPECT_EQ(record.runSeq, 1u);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
 }
 
 TEST_F(RemoteApps, TellWhetherTheyAnswer)
 {
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     constexpr int32_t kLimit = 3000;
     int32_t values[5] = {0, 0, -1, kLimit, -1};
     JQObjParamRec parameters[5];
@@ -367,7 +366,7 @@ TEST_F(RemoteApps, GreetOnce)
 
 TEST_F(RemoteApps, GiveReferencesOfThisEngine)
 {
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     const auto connection = Proxy(app)->Connection();
     const RefVisitor makeLocal = ProxifyObjRefs(*Proxy(app), *connection, nullptr);
     uint32_t control = 0x77, again = 0x77, left = 0x78, project = 0x79, target = 0x7A;
@@ -418,7 +417,7 @@ TEST_F(RemoteApps, CastReferences)
 
 TEST_F(RemoteApps, MayBeUnableToCast)
 {
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", TDR());
+    const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     TypeCastAsyncRef* async = nullptr;
     Answer<TypeCastAsyncRef> answer;
     EXPECT_EQ(Proxy(app)->TypeCastKQRef(ResolveKQRef(unit), GetKQObjRefTD(), GetJQGenericObjRefTD(), 0, nullptr, nullptr, &async), kInProgressErr);
@@ -431,7 +430,7 @@ TEST_F(RemoteApps, MayBeUnableToCast)
 // Through this engine nobody reaches a third one.
 TEST_F(RemoteApps, AreNotForOthers)
 {
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     const auto connection = Proxy(app)->Connection();
     const uint32_t asIfGiven = Proxy(app)->NewMirroredRefnum();
     EXPECT_EQ(connection->jqAppRefs.AddPair(asIfGiven, app), kNoErr);
@@ -467,7 +466,7 @@ private:
 // Only values whose second word is 0 travel. Whoever writes something else there has to find out.
 TEST_F(RemoteApps, AreCalledWithoutValuesOnlyWhenTheLogSaysSo)
 {
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
+    const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
     for (const uint32_t second : {0u, 4u}) {
         struct {
             KQParamTable table{};
@@ -555,7 +554,7 @@ TEST_F(RemoteApps, AreCalledWithReferencesToTheirOwnUnits)
     Place("summons.kq");
     Place("tally.kq");
     const TDR pane = PaneOf("tally.kq");
-    const uint32_t app = Open(Port()), unit = OpenUnit(app, "/c/summons.kq", PaneOf("summons.kq")), tally = OpenUnit(app, "/c/tally.kq", pane);
+    const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/summons.kq", PaneOf("summons.kq")), tally = OpenUnit(app, "/c/tally.kq", pane);
     const PathRef path("/c/tally.kq", PathRef::kStringUnix);
     uint32_t own = 0;
     ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.type = pane, .options = kKQRefTrusted | kKQRefClonesHere}, &own), kNoErr);
@@ -726,7 +725,7 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
 // Whichever allocation fails, on either side: each caller hears of it, and nothing stays open.
 TEST_F(RemoteApps, TellWhenThereIsNoMemory)
 {
-    const uint32_t port = Port();
+    const uint32_t port = PortForCallers();
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     const TDR pane = PaneOf("sum.kq");
     const auto awaits = [](auto* answer, MgErr err, auto* async) {
@@ -775,11 +774,11 @@ struct RemoteAppsLeftOpen : RemoteApps {
 TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
 {
     Place("stalls.kq");
-    const uint32_t app = Open(Port());
+    const uint32_t app = Open(PortForCallers());
     (void)OpenUnit(app, "/c/sum.kq", PaneOf("sum.kq"));
     Answer<GetAppAsyncRef> waiting;
-    EXPECT_EQ(Start(&waiting, Port()), kInProgressErr);
-    Gexon* const unit = LoadElsewhere(int32_t(Port()), "/c/stalls.kq");
+    EXPECT_EQ(Start(&waiting, PortForCallers()), kInProgressErr);
+    Gexon* const unit = LoadElsewhere(PortForCallers(), "/c/stalls.kq");
     ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
     RunUntil([] { return gKQRefJar.Size() == 4; });
 }

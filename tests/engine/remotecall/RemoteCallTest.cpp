@@ -60,7 +60,7 @@ protected:
         const EngineThread client([&] {
             sockaddr_in address{};
             address.sin_family = AF_INET;
-            address.sin_port = htons(uint16_t(GetRemoteCallServer()->ListeningPort(m_served ? m_served : GetMyComputerJQContext())));
+            address.sin_port = htons(PortForCallers());
             address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
             const int on = 1;
             EXPECT_EQ(setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on), 0);

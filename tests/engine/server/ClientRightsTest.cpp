@@ -49,8 +49,7 @@ Value Nothing() { return Value(TDR()); }
 
 class RightsClient : public TestClient {
 public:
-    RightsClient(const JQContext* application, RunUntil runUntil, uint32_t from)
-        : TestClient(uint16_t(GetRemoteCallServer()->ListeningPort(application)), std::move(runUntil), from)
+    RightsClient(uint16_t port, RunUntil runUntil, uint32_t from) : TestClient(port, std::move(runUntil), from)
     {
         EXPECT_EQ(Greet().header.err, kNoErr);
     }
@@ -179,6 +178,7 @@ protected:
         Place("sum.kq");
         Place("tally.kq");
         TSAllowIncomingConnections();
+        m_port = PortForCallers();
     }
     void TearDown() override
     {
@@ -186,12 +186,14 @@ protected:
         RunUntil([] { return !TSConnectionCount(); });
         RunningEngine::TearDown();
     }
-    RightsClient& Connect(uint32_t from = kOthersAddress, const JQContext* application = GetMyComputerJQContext())
+    RightsClient& Connect(uint32_t from = kOthersAddress) { return ConnectTo(m_port, from); }
+    RightsClient& ConnectTo(uint16_t port, uint32_t from)
     {
-        return *m_clients.emplace_back(std::make_unique<RightsClient>(application, [](const auto& done) { RunUntil(done); }, from));
+        return *m_clients.emplace_back(std::make_unique<RightsClient>(port, [](const auto& done) { RunUntil(done); }, from));
     }
 
     std::vector<std::unique_ptr<RightsClient>> m_clients;
+    uint16_t m_port = 0;  // of the main application
 };
 
 }  // namespace
@@ -342,7 +344,8 @@ protected:
             << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.2\"\n";
         ClientRights::SetUp();
         m_second = GetMyComputerJQContext()->FindSibling(PText("Second"));
-        ASSERT_TRUE(m_second && GetRemoteCallServer()->ListeningPort(m_second));
+        ASSERT_TRUE(m_second);
+        m_port = PortForCallers(1);
     }
     // How many of them let him in.
     static int64_t CountOpen(RightsClient& client) { return std::ranges::count_if(client.Applications(), [](uint32_t app) { return app != 0; }); }
@@ -362,7 +365,7 @@ TEST_F(ClientsOfTwoApplications, GetOnlyWhereTheyAreAdmitted)
     EXPECT_EQ(CountOpen(admitted), CountOpen(other)) << "its server is off";
     ASSERT_EQ(TSSetServerStatus(m_second, true), kNoErr);
 
-    RightsClient& ofSecond = Connect(kOthersAddress, m_second);
+    RightsClient& ofSecond = ConnectTo(PortForCallers(), kOthersAddress);
     uint32_t mainApp = 0, made = 0;
     EXPECT_EQ(ofSecond.Read(kMainApp, GetJQObjAppRefTD(), &mainApp), kNoErr);
     EXPECT_TRUE(mainApp);

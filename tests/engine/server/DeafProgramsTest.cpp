@@ -23,7 +23,6 @@ protected:
             Place(file);
         TSAllowIncomingConnections();
     }
-    static uint16_t Port() { return uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext())); }
     static bool HasBegun(const Gexon* unit) { return unit && IsActive(unit) && Get(const_cast<Gexon*>(unit), 0) > 0; }
     static void LetEnd(const Gexon* deaf) { __atomic_store_n(&deaf->m_execution.dataBlock->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED); }
 
@@ -35,7 +34,7 @@ protected:
 TEST_F(DeafPrograms, KeepNobodyWaitingWhenAClientAbortsThem)
 {
     Play([&] {
-        RawCaller impatient(Port()), other(Port());
+        RawCaller impatient(PortForCallers()), other(PortForCallers());
         const uint32_t deaf = impatient.Open("/c/deaf.kq");
         impatient.Run(deaf);
         Until([] { return HasBegun(Find("/c/deaf.kq")); });
@@ -111,7 +110,7 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
             RunUntil([&] { return HasBegun(unit); });
             EXPECT_EQ(KQRefRelease(ref) | JQAppRefRelease(app), kNoErr);
         });
-        RawCaller other(Port());
+        RawCaller other(PortForCallers());
         EXPECT_TRUE(other.Open("/c/sum.kq"));
         OnMainLoop([&] {
             ASSERT_TRUE(JQContext::IsValidContext(closed));

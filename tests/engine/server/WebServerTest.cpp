@@ -187,7 +187,7 @@ protected:
         const auto word = [](uint32_t value) { return Bytes(&value, sizeof value); };
         const std::string entry = on ? word(229) + Counted(word(*on)) + Counted(word(0)) : "";
         Play([&] {
-            TalkingHost host(GetMyComputerJQContext()->GetRTProtocol()->Port());
+            TalkingHost host(PortForHosts());
             host.Tell(kOpSendCfgInfo, word(1) + word(1) + word(on.has_value()) + Counted(entry) + Counted("") + word(0) +
                                           Counted(configuration.empty() ? "" : Counted(configuration)));
             host.Tell(kOpPing, "");

@@ -10,6 +10,7 @@
 #include "host/TestHost.h"
 #include "host/connection/RTProtocol.h"
 #include "panels/units/UnitState.h"
+#include "support/DebugLines.h"
 #include "support/TimeLimit.h"
 #include "support/Written.h"
 #include "text/streams/BinDataReader.h"
@@ -238,7 +239,7 @@ private:
 // On the test's own thread, which is the engine's main loop.
 class OwnLink : public TestHost {
 public:
-    explicit OwnLink(RunUntil runUntil) : TestHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), std::move(runUntil))
+    explicit OwnLink(RunUntil runUntil) : TestHost(PortForHosts(), std::move(runUntil))
     {
         EXPECT_EQ(Establish(), 0u);
     }

@@ -16,6 +16,8 @@
 
 class DeployingHosts : public RestartedEngine {
 protected:
+    using RestartedEngine::RestartedEngine;
+
     // A program calls two units, one of which a person changes now and then: it doubles or quadruples.
     static inline const std::string kProgram = "watched.kq", kChanging = "doubles.kq", kOther = "triples.kq";
     static inline const std::vector<std::string> kWhole = {kProgram, kChanging, kOther};

@@ -204,7 +204,7 @@ private:
 
 class Client {
 public:
-    explicit Client(PanelClient::RunUntil runUntil) : m_peer(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), std::move(runUntil))
+    explicit Client(PanelClient::RunUntil runUntil) : m_peer(PortForViewers(), std::move(runUntil))
     {
         EXPECT_EQ(m_peer.AskIn(), kNoErr);
     }
@@ -304,7 +304,7 @@ private:
 // Another development host, who comes by the port for applications.
 class Debugger {
 public:
-    explicit Debugger(PanelClient::RunUntil runUntil) : m_peer(GetMyComputerJQContext()->RemoteDebug()->GetState()->Port(), std::move(runUntil))
+    explicit Debugger(PanelClient::RunUntil runUntil) : m_peer(PortForDebuggers(), std::move(runUntil))
     {
         constexpr size_t kExecution = 145;
         EXPECT_EQ(m_peer.AskIn(), kNoErr);

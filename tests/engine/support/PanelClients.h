@@ -10,6 +10,7 @@
 #include "panels/updates/PanelUpdate.h"
 #include "server/NetworkServers.h"
 #include "core/DebugStream.h"
+#include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include <algorithm>
 #include <cstdlib>
@@ -54,8 +55,7 @@ protected:
 
     PanelClient& Connect()
     {
-        const char* const port = getenv("WEB_SERVER_PORT");
-        m_clients.push_back(std::make_unique<PanelClient>(uint16_t(atoi(port)), [](const std::function<bool()>& done) { RunUntil(done); }));
+        m_clients.push_back(std::make_unique<PanelClient>(PortForViewers(), [](const std::function<bool()>& done) { RunUntil(done); }));
         EXPECT_EQ(m_clients.back()->AskIn(), kNoErr);
         return *m_clients.back();
     }
@@ -81,6 +81,16 @@ protected:
         client.SayOf(ref, kFPRun);
     }
 
+    // For clients who speak while an allocation of the main loop fails. Only the engine's own do, not those of the test.
+    void RunTheEngine(const std::function<bool()>& done)
+    {
+        if (m_succeeding < 0)
+            return RunUntil(done);
+        const FailingAllocation failing(m_succeeding);
+        RunUntil(done);
+        m_succeeding = failing.Left();
+    }
+
     // What waits for those who show the chart fetches its points when its turn comes: also those that are drawn behind.
     static void EmptyChartBehindAnUpdate(Gexon* unit, int32_t element)
     {
@@ -95,6 +105,7 @@ protected:
     }
 
     std::vector<std::unique_ptr<PanelClient>> m_clients;
+    int32_t m_succeeding = -1;  // allocations of the main loop before the one that fails; below 0: none does
 };
 
 // Somebody else shows the same unit, and notices nothing.

@@ -7,6 +7,7 @@
 #include "host/TestHost.h"
 #include "host/connection/RTProtocol.h"
 #include "panels/units/UnitState.h"
+#include "support/DebugLines.h"
 #include <cstring>
 #include <deque>
 #include <map>
@@ -36,7 +37,7 @@ struct Shown {
 
 class PanelHost : public TestHost {
 public:
-    PanelHost(const std::string& unit, RunUntil runUntil) : PanelHost(GetMyComputerJQContext()->GetRTProtocol()->Port(), unit, std::move(runUntil)) {}
+    PanelHost(const std::string& unit, RunUntil runUntil) : PanelHost(PortForHosts(), unit, std::move(runUntil)) {}
     PanelHost(uint16_t port, const std::string& unit, RunUntil runUntil) : TestHost(port, std::move(runUntil))  // of any engine
     {
         EXPECT_EQ(Establish(), 0u);
@@ -104,6 +105,7 @@ public:
 
     bool answersPings = true;
     int32_t pings = 0;
+    bool hasSeenAll = false;  // he has answered a ping since the last value, and the engine has heard it
 
     struct Packet {
         Words words;
@@ -114,16 +116,21 @@ public:
     {
         constexpr size_t kWord = 4, kElement = 3 * kWord, kSet = 5 * kWord, kWritten = 8 * kWord + DisplayPacket::kHeaderSize;
         SendCommand(kOpPing);
+        hasSeenAll = m_hasAnswered;
         for (Message message = ReceiveMessage(); message.header.opCode != kOpPingAck; message = ReceiveMessage()) {
             const Words words = WordsOf(message.tail);
             if (message.header.opCode == kOpPingFromEJQ && ++pings && answersPings)
                 AnswerPing(message.header.sequence);
+            const auto show = [&](uint32_t element, const std::string& value) {
+                (*shown)[element] = value;
+                m_hasAnswered = hasSeenAll = false;
+            };
             if (message.header.opCode == kOpScheduleUpdateDCODisplay)
-                (*shown)[message.header.args[0]] = message.tail.substr(0, message.header.args[1]);
+                show(message.header.args[0], message.tail.substr(0, message.header.args[1]));
             else if (message.header.opCode == kOpRAsyncMethod && words.at(0) == m_ref && words.at(1) == fq::jq::remoteobject::kUpdateDCOFromOpData)
-                (*shown)[words.at(kElement / kWord)] = message.tail.substr(kSet);
+                show(words.at(kElement / kWord), message.tail.substr(kSet));
             else if (message.header.opCode == kOpRAsyncMethod && words.at(0) == m_ref && words.at(1) == fq::jq::remoteobject::kUpdateDCOFromExecData)
-                (*shown)[words.at(kElement / kWord)] = message.tail.substr(kWritten);
+                show(words.at(kElement / kWord), message.tail.substr(kWritten));
         }
     }
 
@@ -149,6 +156,7 @@ private:
         header.opCode = kOpPingReplyToEjq;
         header.answers = ping;
         EXPECT_EQ(Send(&header, sizeof header), kNoErr);
+        m_hasAnswered = true;
     }
     void Change(const Words& method)
     {
@@ -157,5 +165,6 @@ private:
         SendCommand(kOpRAsyncMethod, Bytes(words.data(), words.size() * 4));
     }
     uint32_t m_ref = 0, m_channel = 0;  // the engine's numbers of the unit that he attached to first
+    bool m_hasAnswered = false;         // a ping, and has seen no value since
     std::deque<Message> m_kept;  // came while something else was awaited
 };

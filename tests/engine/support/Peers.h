@@ -52,10 +52,13 @@ public:
         Say(0, kFPConnectRequest, "\4Anna", {0x10008000, 0, 17});
         (void)HearUntil(kFPConnectReply);
     }
-    void Show(const std::string& name)
+    // The engine's number of the unit.
+    uint32_t Show(const std::string& name)
     {
         Say(0, kFPClientKQRequest, char(name.size()) + name);
-        Say(HearUntil(kFPKQDownload).serverRef, kFPClientDownloadKQAck);
+        const uint32_t unit = HearUntil(kFPKQDownload).serverRef;
+        Say(unit, kFPClientDownloadKQAck);
+        return unit;
     }
     void Say(uint32_t unit, int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
     {

@@ -2,7 +2,10 @@
 #pragma once
 #include "platform/FileSystem.h"
 #include "support/Places.h"
+#include <cstdlib>
 #include <filesystem>
+
+inline uint16_t PortForViewers() { return uint16_t(std::atoi(getenv("WEB_SERVER_PORT"))); }  // as the module for panels says it
 
 inline std::filesystem::path ResourceFolder() { return std::filesystem::path(RootFolder()) / "c/fq-rt/system"; }
 

@@ -20,9 +20,8 @@ protected:
     void Talk(const std::function<void(TalkingHost&)>& script)
     {
         std::atomic<bool> done = false;
-        const uint16_t port = m_protocol->Port();
         EngineThread thread([&] {
-            TalkingHost host(port);
+            TalkingHost host(PortForHosts());
             script(host);
             done = true;
         });

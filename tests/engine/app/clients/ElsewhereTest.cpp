@@ -28,7 +28,7 @@ protected:
         OutsideCode::SetUp();
         Place("sum.kq");
         TSAllowIncomingConnections();
-        m_port = GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext());
+        m_port = PortForCallers();
         ASSERT_TRUE(m_port) << Lines();
     }
     uint32_t Open()
@@ -63,16 +63,17 @@ TEST_F(Elsewhere, UnitsAreCalledByAModule)
 TEST_F(Elsewhere, UnitsAreCalledWithAllValuesByWhoMarksNone)
 {
     LoadModule("outsider.out");
-    const auto sum = Find<MgErr(uint32_t, const int32_t*, const int32_t*, int32_t*, char*)>("SumByAddresses");
+    const auto sum = Find<MgErr(uint32_t, const int32_t*, const int32_t*, int32_t*, int32_t, char*)>("SumByAddresses");
     AsHost([&] {
         const int32_t left = 30, right = 4;
-        for (const uint32_t port : {0u, m_port}) {
-            int32_t total = 0;
-            EXPECT_EQ(sum(port, &left, &right, &total, m_text), kNoErr) << m_text << Lines();
-            EXPECT_EQ(total, left + right) << port;
-        }
+        for (const uint32_t port : {0u, m_port})
+            for (const int32_t asksForMarks : {0, 1}) {
+                int32_t total = 0;
+                EXPECT_EQ(sum(port, &left, &right, &total, asksForMarks, m_text), kNoErr) << m_text << Lines();
+                EXPECT_EQ(total, left + right) << port << (asksForMarks ? ", with the engine's marks" : "");
+            }
         int32_t total = 0;
-        EXPECT_EQ(sum(0, &left, nullptr, &total, m_text), kNoErr) << m_text;
+        EXPECT_EQ(sum(0, &left, nullptr, &total, false, m_text), kNoErr) << m_text;
         EXPECT_EQ(total, left + 2) << "the unit's own value";
     });
     RunUntil([] { return gKQRefJar.Size() == 0; });

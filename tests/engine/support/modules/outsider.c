@@ -14,6 +14,7 @@ extern const struct Table* GetCInterfaceFunctionTable(void);
 typedef int (*OpenAppRef)(const char* machine, unsigned port, int timeout, unsigned* app, char* text);
 typedef int (*CloseRef)(unsigned* ref);
 typedef int (*OpenKQRef)(unsigned app, const char* path, void* password, unsigned options, unsigned* ref, struct Param** params, const void** pane, char* text);
+typedef int (*SetParamTableFlags)(unsigned ref);
 typedef int (*JQCallEx)(unsigned ref, unsigned flags, void* context, char* text);
 typedef int (*GetKQProperty)(unsigned ref, unsigned property, void* value, char* text);
 typedef int (*RunFunction)(int atRoot, void (*function)(void*, void*, void*, void*), void* a, void* b, void* c, void* d);
@@ -53,8 +54,8 @@ int SumByTable(unsigned port, const int* numbers, int* sums, int count, char* na
 }
 
 /* The same by what the table of functions says: values go by their addresses, and nothing else is touched. What isn't written keeps the
-   value that the unit itself has, if it is here. */
-int SumByAddresses(unsigned port, const int* left, const int* right, int* sum, char* text)
+   value that the unit itself has, if it is here. The engine may be asked to write the marks behind the addresses. */
+int SumByAddresses(unsigned port, const int* left, const int* right, int* sum, int asksForMarks, char* text)
 {
     unsigned app = 0, unit = 0;
     struct Param* params = 0;
@@ -67,7 +68,10 @@ int SumByAddresses(unsigned port, const int* left, const int* right, int* sum, c
             *(int*)params[0].value = *left;
         if (right)
             *(int*)params[1].value = *right;
-        err = ((JQCallEx)Function(9))(unit, 0, 0, text);
+        if (asksForMarks)
+            err = ((SetParamTableFlags)Function(6))(unit);
+        if (!err)
+            err = ((JQCallEx)Function(9))(unit, 0, 0, text);
         *sum = *(int*)params[2].value;
     }
     if (unit)
