@@ -65,11 +65,11 @@ protected:
             m_host->Update(atHost);
     }
     // The engine's number of the unit.
-    uint32_t ShowToClient()
+    uint32_t ShowToClient(const std::string& unit = "counts.kq")
     {
         m_client = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), [](const std::function<bool()>& done) { RunUntil(done); });
         EXPECT_EQ(m_client->AskIn(), kNoErr);
-        m_client->Say(kFPClientKQRequest, "\011counts.kq");
+        m_client->Say(kFPClientKQRequest, char(unit.size()) + unit);
         const FPHeader panel = m_client->HearOfUnits().header;
         EXPECT_EQ(panel.opCode, kFPKQDownload) << panel.error;
         m_client->SayOf(panel.serverRef, kFPClientDownloadKQAck);
@@ -170,6 +170,23 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     Connect().OpenPanel();
     ExpectCount(0, 40);
     ExpectCount(0, 40, atClient);
+}
+
+TEST_F(PanelValues, OfACalledUnitBeginWithWhatItsCallerGives)
+{
+    enum { kLeft, kRight, kTotal, kTerminals };
+    const TimeLimit limit;
+    Load("sum.kq");
+    Gexon* const caller = Load("sumtwice.kq");
+    for (const int32_t terminal : {0, 1, 2})
+        Set(caller, terminal, 7 + terminal);
+    ShowToClient("sum.kq");
+    RunToEnd(caller);
+    for (std::array<uint32_t, kTerminals> shown{}; shown != std::array<uint32_t, kTerminals>{7 + 8, 9, 7 + 8 + 9};) {
+        const PanelClient::Message message = m_client->HearOfUnits();
+        if (message.header.opCode == kFPControlValue && message.header.args[0] < kTerminals)
+            shown[message.header.args[0]] = Shown(WordsOf(message.data), message.header.args[2]).value;
+    }
 }
 
 // A page that is loaded anew has forgotten all.
