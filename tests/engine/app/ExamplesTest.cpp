@@ -149,13 +149,13 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
     const fs::path unit = root.HostPath() / "mine.unit", header = root.HostPath() / "mine.h";
     for (const auto& c : cases) {
         std::ofstream(unit) << c.text;
-        Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str());
+        Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", root.HostPath().c_str(), unit.c_str());
         EXPECT_TRUE(tool.WaitFor(c.reason)) << tool.Seen();
         EXPECT_EQ(tool.End(), 1);
         EXPECT_FALSE(fs::exists(header));
     }
     std::ofstream(unit) << "reentrant\n" << cases[0].text;
-    EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str()).End(), 0);
+    EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", root.HostPath().c_str(), unit.c_str()).End(), 0);
     EXPECT_TRUE(fs::exists(header));
 }
 
@@ -188,7 +188,7 @@ TEST(UnitCode, IsExplained)
     fs::create_directory(made);
     std::ofstream(folder + "/beside.h");
     std::ofstream(unit) << "keep number I32\nkeep text String\nclump Main\n";
-    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "header", unit.c_str(), header.c_str()).End(), 0);
+    ASSERT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", made.c_str(), unit.c_str()).End(), 0);
     const std::string compile = std::string("'") + gSourceFolder + "/tools/unitfile/compile-code' " + header + " " + source +
                                 " powerpc-linux-gnu-gcc -ffreestanding -fsyntax-only -I'" + gSourceFolder + "/source' -I'" + gSourceFolder + "/tools' -I'" +
                                 gBuildFolder + "/unitcode' -I" + made + " " + source;
