@@ -1,4 +1,5 @@
-/* Division of 64-bit integers, which this processor doesn't have. The compiler calls it by these names; compile-code adds it to code that needs it. */
+/* Division of 64-bit integers, which this processor doesn't have. The compiler calls it by these names, and compile-code adds it to code
+   that needs it. */
 #pragma once
 
 static unsigned long long Divide(unsigned long long dividend, unsigned long long divisor, unsigned long long* rest)
