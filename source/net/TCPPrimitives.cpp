@@ -60,12 +60,13 @@ template <class Call> static MgErr Unprofiled(QElement* clump, Call call)
 static void EndWaits(void* conn) { (void)NCEndWaits(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
 
 // Around a call that may let the clump wait at a connection. Who stops it ends that wait: so the callback wakes it, as always, and nobody
-// else ever does. One that is stopped already can still wait for a while, to take its leave.
+// else ever does.
 template <class Call> static MgErr Stoppable(QElement* clump, uint32_t conn, int32_t timeoutMs, Call call)
 {
-    const bool takesLeave = clump && SetElementCleanup(clump, EndWaits, AsArgument(conn)) == kElementResetErr && timeoutMs >= 0;
+    if (clump)
+        (void)SetElementCleanup(clump, EndWaits, AsArgument(conn));
     const MgErr err = call();
-    if (err == kInProgressErr && clump && !takesLeave && IsStopped(*clump))  // perhaps before there was a wait to end
+    if (err == kInProgressErr && clump && timeoutMs < 0 && IsStopped(*clump))  // perhaps before there was a wait to end
         (void)NCEndWaits(conn);
     return err;
 }

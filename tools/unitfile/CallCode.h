@@ -98,6 +98,6 @@ static inline ResumePoint TellOfCall(unsigned stage)
 static inline int IsWatchedCall(void)
 {
     const struct KQParamTable* call = gDataSpace->entry.caller->paramTable;
-    const int isShown = gDataSpace->needsDebugCheck | gDataSpace->hookFlags;  /* the second also if that began before, and is over now */
-    return (gDataSpace->debugNodeCount || isShown || call->flags >> 16) && !gDataSpace->isSubroutine;
+    const int isWatched = gDataSpace->needsDebugCheck | gDataSpace->hookFlags;  /* who was told that it begins hears of the end, too */
+    return (gDataSpace->debugNodeCount || isWatched || call->flags >> 16) && !gDataSpace->isSubroutine;
 }

@@ -146,16 +146,16 @@ TEST(UnitDescriptions, AreRefusedWithTheReason)
         {"input step SGL 1e60\n", "line 1: 1e60 is too large for SGL"},
         {"input step SGL -1e-60\n", "line 1: -1e-60 is too small for SGL"},
     };
-    const fs::path unit = root.HostPath() / "mine.unit", header = root.HostPath() / "mine.h";
+    const fs::path folder = root.HostPath(), unit = folder / "mine.unit", header = folder / "mine.h";
     for (const auto& c : cases) {
         std::ofstream(unit) << c.text;
-        Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", root.HostPath().c_str(), unit.c_str());
+        Program tool((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str());
         EXPECT_TRUE(tool.WaitFor(c.reason)) << tool.Seen();
         EXPECT_EQ(tool.End(), 1);
         EXPECT_FALSE(fs::exists(header));
     }
     std::ofstream(unit) << "reentrant\n" << cases[0].text;
-    EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", root.HostPath().c_str(), unit.c_str()).End(), 0);
+    EXPECT_EQ(Program((std::string(gBuildFolder) + "/unitfile").c_str(), "headers", folder.c_str(), unit.c_str()).End(), 0);
     EXPECT_TRUE(fs::exists(header));
 }
 

@@ -65,11 +65,11 @@ protected:
             m_host->Update(atHost);
     }
     // The engine's number of the unit.
-    uint32_t ShowToClient(const std::string& unit = "counts.kq")
+    uint32_t ShowToClient()
     {
         m_client = std::make_unique<PanelClient>(uint16_t(atoi(getenv("WEB_SERVER_PORT"))), [](const std::function<bool()>& done) { RunUntil(done); });
         EXPECT_EQ(m_client->AskIn(), kNoErr);
-        m_client->Say(kFPClientKQRequest, char(unit.size()) + unit);
+        m_client->Say(kFPClientKQRequest, "\011counts.kq");
         const FPHeader panel = m_client->HearOfUnits().header;
         EXPECT_EQ(panel.opCode, kFPKQDownload) << panel.error;
         m_client->SayOf(panel.serverRef, kFPClientDownloadKQAck);
@@ -180,11 +180,14 @@ TEST_F(PanelValues, OfACalledUnitBeginWithWhatItsCallerGives)
     Gexon* const caller = Load("sumtwice.kq");
     for (const int32_t terminal : {0, 1, 2})
         Set(caller, terminal, 7 + terminal);
-    ShowToClient("sum.kq");
+    ShowToClient();
+    m_client->Say(kFPClientKQRequest, "\6sum.kq");
+    const uint32_t ref = HearUntil(*m_client, kFPKQDownload).header.serverRef;
+    m_client->SayOf(ref, kFPClientDownloadKQAck);
     RunToEnd(caller);
     for (std::array<uint32_t, kTerminals> shown{}; shown != std::array<uint32_t, kTerminals>{7 + 8, 9, 7 + 8 + 9};) {
         const PanelClient::Message message = m_client->HearOfUnits();
-        if (message.header.opCode == kFPControlValue && message.header.args[0] < kTerminals)
+        if (message.header.serverRef == ref && message.header.opCode == kFPControlValue && message.header.args[0] < kTerminals)
             shown[message.header.args[0]] = Shown(WordsOf(message.data), message.header.args[2]).value;
     }
 }
