@@ -184,6 +184,7 @@ TEST_F(PanelValues, OfACalledUnitBeginWithWhatItsCallerGives)
     m_client->Say(kFPClientKQRequest, "\6sum.kq");
     const uint32_t ref = HearUntil(*m_client, kFPKQDownload).header.serverRef;
     m_client->SayOf(ref, kFPClientDownloadKQAck);
+    while (HearUntil(*m_client, kFPKQState).header.serverRef != ref) {}
     RunToEnd(caller);
     for (std::array<uint32_t, kTerminals> shown{}; shown != std::array<uint32_t, kTerminals>{7 + 8, 9, 7 + 8 + 9};) {
         const PanelClient::Message message = m_client->HearOfUnits();
