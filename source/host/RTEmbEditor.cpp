@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/MGAppInterface.h"
 #include "debugger/KQDebugger.h"
+#include "diagnostics/errors/ErrorTexts.h"
 #include "exec/dataspace/DataSpace.h"
 #include "external/ExtCode.h"
 #include "files/resources/ResourceManager.h"
@@ -113,8 +114,10 @@ public:
         ErrorText(unit, called, text);
         if (modifier)
             modifier->ModifyString(text);
+        uint8_t meaning[256];
+        const bool isKnown = GetErrorText(err, meaning, nullptr);
         if (err && unit->Kind() != kPxCallerKQ)
-            DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text));
+            DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text) << (isKnown ? ": " : "") << DbgFmtPStr(meaning));
     }
     int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help) override
     {

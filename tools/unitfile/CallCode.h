@@ -67,7 +67,7 @@ static inline void LinkCalls(const struct UnitCallSite* site, int count)
     }
 }
 
-/* -- Calls of the unit. Those of units with nodes, and those that open its panel, tell the engine. */
+/* -- Calls of the unit. Those of units with nodes or an open panel, and those that open it, tell the engine. */
 enum { kBeginOfCall = 10, kPanelMayClose = 14, kEndOfCall = 17 };
 enum { kCallWaits, kCallGoesOn, kCallIsReset, kPanelIsClosed, kCallIsOver };
 
@@ -98,5 +98,6 @@ static inline ResumePoint TellOfCall(unsigned stage)
 static inline int IsWatchedCall(void)
 {
     const struct KQParamTable* call = gDataSpace->entry.caller->paramTable;
-    return (gDataSpace->debugNodeCount || call->flags >> 16) && !gDataSpace->isSubroutine;
+    const int isWatched = gDataSpace->needsDebugCheck | gDataSpace->hookFlags;  /* who was told that it begins hears of the end, too */
+    return (gDataSpace->debugNodeCount || isWatched || call->flags >> 16) && !gDataSpace->isSubroutine;
 }

@@ -27,6 +27,12 @@ int32_t DispatchTerminal(const std::vector<UnitDatum>& terminals, const std::str
     return -1;
 }
 
+// In a class below these are of its own type: the value that says whose unit runs, and what a method gives back of it.
+static bool IsOfOwnClass(const std::vector<UnitDatum>& terminals, int32_t dispatched, int32_t i)
+{
+    return i == dispatched || (dispatched >= 0 && terminals[i].use == DatumUse::kOutput && terminals[i].type.name == terminals[dispatched].type.name);
+}
+
 static std::string LabelOf(std::string name)
 {
     std::replace(name.begin(), name.end(), '_', ' ');
@@ -44,7 +50,7 @@ TDR UnitDescription::ConnectorPane() const
     for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
         pane << Labelled(terminals[i].type, LabelOf(terminals[i].name));
         const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
-        Check(pane.AppendTerminalFlags(i == dispatched ? uint32_t(kTerminalDynamicDispatch) : flags));
+        Check(pane.AppendTerminalFlags(IsOfOwnClass(terminals, dispatched, i) ? flags | kTerminalDynamicDispatch : flags));
     }
     return TDRFunction(pane);
 }
@@ -335,6 +341,8 @@ UnitDescription Reader::Read(const std::string& text)
     CheckFields();
     if (m_unit.isSubroutine)
         CheckSubroutine();
+    // Methods come last: the linker knows whom the others call.
+    std::ranges::stable_partition(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); });
     return std::move(m_unit);
 }
 

@@ -4,7 +4,7 @@
 #pragma once
 #include "unitfile/UnitCode.h"
 
-enum { kOpenOrCreateFile = 3, kFromEndOfFile = 1, kAllOfFile = -1 };
+enum { kOpenOrCreateFile = 3, kReplaceOrCreateFile = 4, kFromStartOfFile = 0, kFromEndOfFile = 1, kAllOfFile = -1 };
 
 static inline int LengthOf(const char* text)
 {
@@ -19,44 +19,58 @@ static inline const char* TextStart(struct LStr** text) { return text ? (*text)-
 /* SetPath(&log, "/c/log.txt"); */
 static inline int SetPath(struct PathRef** path, const char* text) { return FTextToPath(text, LengthOf(text), path); }
 
-/* ReadText(log, line) takes the whole file, ReadLines(log, lines) a text for each line. */
-#define ReadText(path, text) ReadFileAs(path, 0, &(text), TypeOf_##text)
-#define ReadLines(path, lines) ReadFileAs(path, 1, &(lines), TypeOf_##lines)
-static inline int ReadFileAs(struct PathRef* path, int byLines, void* to, int type)
+/* ReadText(log, line) takes the whole file, ReadLines(log, lines) a text for each line. Whichever characters end lines there, in the text that
+   is \n. ReadBytes(log, line) leaves all as it is. */
+#define ReadText(path, text) ReadFileAs(path, 0, 1, &(text), TypeOf_##text)
+#define ReadBytes(path, text) ReadFileAs(path, 0, 0, &(text), TypeOf_##text)
+#define ReadLines(path, lines) ReadFileAs(path, 1, 1, &(lines), TypeOf_##lines)
+static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds, void* to, int type)
 {
     const int all = kAllOfFile;
-    const int error = FPReadText((unsigned)path, 1, &all, byLines, 1, to, gDataSpace->typeMap, type, type, 0, gDataSpace);
+    const int error = FPReadText((unsigned)path, 1, &all, byLines, convertsEnds, to, gDataSpace->typeMap, type, type, 0, gDataSpace);
     return error == 4 ? 0 : error;
 }
 
-/* WriteText(log, line) makes a new file of it, AppendText(log, line) puts it behind what the file has. */
-#define WriteText(path, text) FPWriteText((unsigned)(path), 1, &(text), gDataSpace->typeMap, TypeOf_##text, 0, 0)
-#define AppendText(path, text) AppendTextAs(path, &(text), TypeOf_##text)
-static inline int AppendTextAs(struct PathRef* path, struct LStr*** text, int type)
+/* WriteText(log, line) makes a new file of it, AppendText(log, line) puts it behind what the file has. After an error the file is as long as
+   before that. */
+#define WriteText(path, text) PutText(path, kReplaceOrCreateFile, &(text), TypeOf_##text)
+#define AppendText(path, text) PutText(path, kOpenOrCreateFile, &(text), TypeOf_##text)
+static inline int PutText(struct PathRef* path, int operation, const void* text, int type)
 {
-    const long long end = 0;
+    DSTM* types = gDataSpace->typeMap;
+    const long long nothing = 0;
+    long long before = 0;
     unsigned file = 0;
-    int error = FPOpenFilePrim(path, kOpenOrCreateFile, 0, &file, 0);
+    int error = FPOpenFilePrim(path, operation, 0, &file, 0);
     if (error)
         return error;
-    error = FPSeek(file, gDataSpace->typeMap, type, kFromEndOfFile, &end, 0, 0);
+    error = FPEOF(file, types, type, kFromStartOfFile, 0, 0, &before);
     if (!error)
-        error = FPWriteText(file, 0, text, gDataSpace->typeMap, type, 0, 0);
+        error = FPSeek(file, types, type, kFromEndOfFile, &nothing, 0, 0);
+    if (!error)
+        error = FPWriteText(file, 0, text, types, type, 0, 0);
+    if (!error)  /* a short text still waits in memory: who goes elsewhere hears what the disk says of it */
+        error = FPSeek(file, types, type, kFromStartOfFile, &nothing, 0, 0);
     const int closed = RTFPClose(file);
-    return error ? error : closed;
+    if (!error)
+        error = closed;
+    if (error)
+        FPGetOrSetFileSize((unsigned)path, 1, types, type, kFromStartOfFile, 1, &before, 0);
+    return error;
 }
 
 /* AddText(&line, " litres"); AddValue(&line, "%8.2f", level); puts a kept value behind it. */
-static inline int AddText(struct LStr*** text, const char* more)
+static inline int AddBytes(struct LStr*** text, const char* more, int length)
 {
-    const int before = TextLength(*text), length = LengthOf(more);
+    const int before = TextLength(*text);
     const int error = FlatHandleResize(1, sizeof(struct LStr), text, before + length, 1);
-    for (int i = 0; !error && i < length; i++)
-        (**text)->str[before + i] = more[i];
-    if (!error)
-        (**text)->cnt = before + length;
-    return error;
+    if (error)
+        return error;
+    memcpy((**text)->str + before, more, length);
+    (**text)->cnt = before + length;
+    return 0;
 }
+static inline int AddText(struct LStr*** text, const char* more) { return AddBytes(text, more, LengthOf(more)); }
 #define AddValue(text, format, value) AddValueAs(text, format, &(value), TypeOf_##value)
 static inline int AddValueAs(struct LStr*** text, const char* format, const void* value, int type)
 {

@@ -129,7 +129,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     for (int32_t i = 0; i < terminals; i++)
         if (m_terminals[i].use == DatumUse::kInput)
             m_inputs.push_back(i);
-    m_lists = Add(Words(4 * std::max<int32_t>(1, m_inputs.size())), kSavedWhole);
+    m_lists = Add(Words(4 * std::max<int32_t>(1, 2 * m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
     for (const UnitDatum& terminal : m_terminals)
         Add(TerminalRecord(terminal.type.td), kOperateData);
@@ -194,8 +194,8 @@ std::string UnitLayout::StartBlock(const EntryPoints& code) const
     words[6] = m_terminals.size(), words[8] = m_elements;
     words[9] = m_unit.clumps.size(), words[11] = m_clumps;
     words[12] = m_terminals.size(), words[13] = 1, words[14] = m_parameters;
-    words[20] = m_lists, words[28] = m_inputs.size();
-    words[34] = m_calls.size(), words[36] = m_callees;
+    words[20] = m_lists, words[21] = words[28] = m_inputs.size();  // for calls, and for runs by itself
+    words[34] = std::ranges::count_if(m_unit.calls, [](const UnitCall& call) { return !call.IsDispatched(); }), words[36] = m_callees;
     words[44] = words[50] = -1;
     if (m_nodeCount) {
         words[0] = m_nodeCount, words[2] = m_nodes;
@@ -267,8 +267,9 @@ void UnitLayout::WriteDefaults(JQDataWriter& writer, const EntryPoints& code) co
     Write(writer, StartBlock(code));
     for (uint32_t i = 0; i < m_terminals.size(); i++)
         Write(writer, ElementRecord(i));
-    for (const int32_t input : m_inputs)
-        writer.WriteI32(input);
+    for (int32_t list = 0; list < 2; list++)
+        for (const int32_t input : m_inputs)
+            writer.WriteI32(input);
     if (m_inputs.empty())
         writer.WriteI32(0);
     for (const UnitDatum& terminal : m_terminals)

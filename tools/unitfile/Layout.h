@@ -80,7 +80,7 @@ private:
     std::vector<int32_t> m_flags;
     DSTM m_map;
     uint32_t m_elements, m_lists, m_firstTerminal, m_pointers, m_parameters, m_clumps, m_kept, m_terminalTypes;
-    std::vector<int32_t> m_inputs;  // their terminals, which a run takes in
+    std::vector<int32_t> m_inputs;  // their terminals, which a run takes in, and the panel of a called unit shows
     std::vector<uint32_t> m_formers;  // the values that inputs had before; 0: none is kept
     uint32_t m_signals;
     uint32_t m_variables = 0;

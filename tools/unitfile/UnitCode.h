@@ -7,6 +7,7 @@
    (source/gencode/callbacks): the code declares those itself, as in void RT_ROUTINE(5, 24)(double* result, const double* x); */
 #pragma once
 #include "exec/CompiledCode.h"
+#include "exec/DivisionByZero.h"
 #include "exec/dataspace/DSHeader.h"
 #include "unitfile/Routines.h"
 
@@ -67,6 +68,14 @@ static inline double Random(void)  /* from 0 up to, but not, 1 */
     double value;
     RandomGen(&value);
     return value;
+}
+
+/* The compiler has this called where an integer would be divided by zero. */
+void __ubsan_handle_divrem_overflow_abort(struct DivisionPlace* place, unsigned dividend, unsigned divisor)
+{
+    gElement->savedResumePoint = place;
+    gElement->codeWord = kDividesByZero;
+    __builtin_trap();
 }
 
 struct UnitClump {

@@ -1,9 +1,11 @@
 #include "app/start/CrashReport.h"
+#include "exec/DivisionByZero.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
 #include "platform/Console.h"
 #include "units/Gexon.h"
 #include <cstdio>
+#include <cstring>
 
 static int32_t ClumpNumber(const QElement* clump)  // from 1, as its description lists them; 0: it is none
 {
@@ -18,6 +20,18 @@ static void Write(std::string_view line)
     WriteToConsoleFromHandler(line, kForSlowReaders);
 }
 
+struct Cause {
+    explicit Cause(const QElement& clump)
+    {
+        const auto* const place = static_cast<const DivisionPlace*>(clump.savedResumePoint);
+        if (clump.codeWord != kDividesByZero || !place)
+            return;
+        const char* const folderEnd = std::strrchr(place->file, '/');
+        std::snprintf(text, sizeof text, ": division by zero in %.200s, line %d", folderEnd ? folderEnd + 1 : place->file, int(place->line));
+    }
+    char text[256] = {};
+};
+
 void DescribeCrash()
 {
     const QElement* const clump = GetCurrentQElement();
@@ -25,9 +39,10 @@ void DescribeCrash()
     if (!unit)
         return Write("The engine crashed outside of program units.\n");
     // One line at once: other threads write, too.
-    char line[320];
+    char line[576];
+    const Cause cause(*clump);
     const int32_t number = ClumpNumber(clump);
-    const int length = number ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d\n", unit->m_identity.FileName().c_str(), int(number))
-                             : std::snprintf(line, sizeof line, "The engine crashed in %.255s\n", unit->m_identity.FileName().c_str());
+    const int length = number ? std::snprintf(line, sizeof line, "The engine crashed in %.255s, clump %d%s\n", unit->m_identity.FileName().c_str(), int(number), cause.text)
+                             : std::snprintf(line, sizeof line, "The engine crashed in %.255s%s\n", unit->m_identity.FileName().c_str(), cause.text);
     Write({line, size_t(length)});
 }

@@ -15,10 +15,12 @@ FileArgument::FileArgument(uintptr_t file, int32_t isPath, int32_t operation, in
         m_turn.emplace(Stream()->Lock());
 }
 
+// A full disk is told from all others: there the program, or who looks after it, can do something.
 MgErr FileArgument::Write(const void* data, int32_t size)
 {
     uint32_t written;
-    return size > 0 && Stream()->Write(data, uint32_t(size), &written) ? kIOErr : kNoErr;
+    const MgErr err = size > 0 ? Stream()->Write(data, uint32_t(size), &written) : kNoErr;
+    return err && err != kDiskFullErr ? kIOErr : err;
 }
 
 MgErr FileArgument::CloseOwn(MgErr err)

@@ -37,6 +37,24 @@ INSTANTIATE_TEST_SUITE_P(Ways, CrashOfAUnit, testing::Values("writes", "nests", 
 INSTANTIATE_TEST_SUITE_P(Memory, CrashOfAUnit, testing::Values("givesBackTwice"), NameOfWay);
 #endif
 
+TEST_F(ConsoleTest, ADivisionByZeroIsNamedWithItsPlace)
+{
+    std::ofstream(m_root.HostPath() / "c/crash.txt") << "divides";
+    Program engine(ENGINE_PROGRAM, Installed("crashes").c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2: division by zero in crashes.c, line ")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+}
+
+TEST_F(ConsoleTest, AnErrorThatStopsAProgramIsExplained)
+{
+    fs::create_directories(m_root.HostPath() / "c/fq-rt/system");
+    fs::copy(ERROR_TEXTS, m_root.HostPath() / "c/fq-rt/system/errors", fs::copy_options::recursive);
+    Program engine(ENGINE_PROGRAM, Installed("fails").c_str());
+    ASSERT_TRUE(engine.WaitFor("Internal error 1004 occurred. ")) << engine.Seen();
+    EXPECT_NE(engine.Seen().find(": The program unit is not in memory."), std::string::npos) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGINT), 0);
+}
+
 TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
 {
     Program engine(ENGINE_PROGRAM, Installed("hangs").c_str());
@@ -44,6 +62,15 @@ TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
     kill(engine.Id(), SIGINT);
     EXPECT_TRUE(engine.WaitFor("Stopping. Ctrl-C again ends the engine at once")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGINT), 128 + SIGINT);
+}
+
+TEST_F(ConsoleTest, OneInterruptEndsAProgramThatWaitsForCallers)
+{
+    Program engine(ENGINE_PROGRAM, Installed("greets").c_str());
+    ASSERT_TRUE(engine.WaitFor("listening")) << engine.Seen();
+    kill(engine.Id(), SIGINT);
+    EXPECT_TRUE(engine.WaitFor("greets.kq has ended.\n")) << engine.Seen();
+    EXPECT_EQ(engine.End(), 0) << engine.Seen();
 }
 
 // They stand still for nobody: neither the program nor who ends the engine waits for a reader.

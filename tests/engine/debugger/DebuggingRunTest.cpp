@@ -173,8 +173,7 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
     DevelopmentHost& host = Connect();
     const uint32_t called = host.Attach("doubles.kq").execution;
     SuspendCallsOfDoubles();
-    constexpr int32_t kOfShownInputs = 0;  // a try begins anew with what the panel shows
-    for (const auto& [goesOn, result] : {std::pair(kResumePrivate, 42), {kRetryPrivate, kOfShownInputs}, {kResumePrivate, 54}}) {
+    for (const auto& [goesOn, result] : {std::pair(kResumePrivate, 42), {kRetryPrivate, 48}, {kResumePrivate, 54}}) {
         Start(m_watched);
         RunUntil([this] { return IsDoublesSuspended(); });
         const std::string method = Written([&](BinDataWriter& writer) {
@@ -190,7 +189,8 @@ TEST_F(DebuggingRunTest, ResumesSuspendedCallsWhenItsHostSaysSo)
 // Of the two ways to run a unit only one tries such a call again.
 TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
 {
-    constexpr int32_t kRun = 1003, kRunOrTryAgain = 1127, kOfShownInputs = 0;
+    enum { kShownNumber };
+    constexpr int32_t kRun = 1003, kRunOrTryAgain = 1127;
     Connect().Attach("doubles.kq");
     SuspendCallsOfDoubles();
     Start(m_watched);
@@ -205,8 +205,10 @@ TEST_F(DebuggingRunTest, ClientsMayRunSuspendedCallsAgain)
     };
     EXPECT_EQ(call(kRun), kWrongStateErr);
     EXPECT_TRUE(IsDoublesSuspended());
+    EXPECT_EQ(Get(m_doubles, kShownNumber), 7) << "what its caller gave";
+    Set(m_doubles, kShownNumber, 10);
     EXPECT_EQ(call(kRunOrTryAgain), kNoErr);
-    ExpectEnd(kOfShownInputs);
+    ExpectEnd(60);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }
 

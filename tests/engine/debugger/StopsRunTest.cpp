@@ -206,10 +206,10 @@ TEST_F(StopsRunTest, ClosesThePanelOfAUnitThatSaysSo)
 // Whatever they wait for, and at any moment.
 TEST_F(StopsRunTest, EndsProgramsThatWait)
 {
-    Place("tally.kq");
-    Place("relay.kq");
+    for (const char* const opened : {"tally.kq", "relay.kq", "sum.kq"})
+        Place(opened);
     const struct { const char* unit; const char* opens; } cases[] = {
-        {"exchange.kq", nullptr}, {"announce.kq", nullptr}, {"shared.kq", nullptr}, {"byref.kq", "/c/tally.kq"}, {"runbyref.kq", "/c/relay.kq"}};
+        {"exchange.kq", nullptr}, {"announce.kq", nullptr}, {"shared.kq", nullptr}, {"byref.kq", "/c/tally.kq"}, {"runbyref.kq", "/c/relay.kq"}, {"picks.kq", "/c/sum.kq"}};
     for (const auto& c : cases) {
         Gexon* const unit = Load(c.unit);
         LStrHandle file = nullptr;

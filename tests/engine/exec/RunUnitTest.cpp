@@ -764,7 +764,7 @@ TEST_F(RunUnitTest, CallsTheMethodsOfItsValues)
     };
     EXPECT_EQ(flowOf(fast->GetParentClass()->DefaultDefault()), 84);
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
-    (void)m_lines.Take();
+    EXPECT_EQ(Lines().find("NULL"), std::string::npos) << "no data space is missing for a method";
     EXPECT_EQ(flowOf(missing->DefaultDefault()), -1) << "it was stopped";
     EXPECT_NE(Lines().find("Gone.jqclass"), std::string::npos) << "and which class it lacks stands in the log";
     EXPECT_EQ(flowOf(fast->DefaultDefault()), 2042);
@@ -813,7 +813,7 @@ TEST_F(RunUnitTest, AClassMayHavePolymorphicMembers)
     WritePolymorphicUnit("/c/flows.kq");
     const int32_t speed = 42;
     ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
-    pump.members = {{"flows.kq"}, {"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+    pump.members = {{"flows.kq"}, {"flow.kq", true, 1, FactsOfMethod("Pump.jqclass", true)}};
     pump.Write();
     Gexon* const unit = Load("station.kq");
     EXPECT_FALSE(unit->IsBad()) << Lines();
@@ -865,7 +865,7 @@ protected:
     {
         ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
         if (hasFlow)
-            pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+            pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass", true)}};
         pump.Write();
     }
     static bool IsClassThere()

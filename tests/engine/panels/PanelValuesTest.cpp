@@ -171,6 +171,27 @@ TEST_F(PanelValues, AreTheSameForHostsAndPanelClients)
     ExpectCount(0, 40, atClient);
 }
 
+TEST_F(PanelValues, OfACalledUnitBeginWithWhatItsCallerGives)
+{
+    enum { kLeft, kRight, kTotal, kTerminals };
+    const TimeLimit limit;
+    Load("sum.kq");
+    Gexon* const caller = Load("sumtwice.kq");
+    for (const int32_t terminal : {0, 1, 2})
+        Set(caller, terminal, 7 + terminal);
+    ShowToClient();
+    m_client->Say(kFPClientKQRequest, "\6sum.kq");
+    const uint32_t ref = HearUntil(*m_client, kFPKQDownload).header.serverRef;
+    m_client->SayOf(ref, kFPClientDownloadKQAck);
+    while (HearUntil(*m_client, kFPKQState).header.serverRef != ref) {}
+    RunToEnd(caller);
+    for (std::array<uint32_t, kTerminals> shown{}; shown != std::array<uint32_t, kTerminals>{7 + 8, 9, 7 + 8 + 9};) {
+        const PanelClient::Message message = m_client->HearOfUnits();
+        if (message.header.serverRef == ref && message.header.opCode == kFPControlValue && message.header.args[0] < kTerminals)
+            shown[message.header.args[0]] = Shown(WordsOf(message.data), message.header.args[2]).value;
+    }
+}
+
 // A page that is loaded anew has forgotten all.
 TEST_F(PanelValues, BeginWithTheFirstPointBehindEachDownload)
 {

@@ -2,6 +2,7 @@
 #include "components/IJQMain.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
+#include "core/memory/AutoDeletor.h"
 #include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/outside/KQEntryPoint.h"
@@ -67,6 +68,26 @@ TEST_F(ReferencesRun, ProgramsOpenCallAndCloseUnits)
     }
     EXPECT_EQ(Lines().find("why are we using"), std::string::npos) << "who opens them gives their files as loads want them";
     DSDisposeHandle(file);
+    RemoveUnit(unit);
+}
+
+TEST_F(ReferencesRun, ProgramsPickUnitsByTheirTerminals)
+{
+    enum { kFile, kRounds, kTotal, kError };
+    for (const char* const file : {"sum.kq", "tally.kq"})
+        Place(file);
+    Gexon* const unit = Load("picks.kq");
+    const struct { const char* file; int32_t total, error; } cases[] = {
+        {"/c/sum.kq", 15, kNoErr}, {"/c/tally.kq", 0, kWrongPaneErr}, {"/c/none.kq", 0, kNotFoundErr}, {"/c/sum.kq", 15, kNoErr}};
+    for (const auto& c : cases) {
+        const AutoDSHandle<LStrHandle> file(NewLStrFromStdString(c.file));
+        Set(unit, kFile, file.Get());
+        Set(unit, kRounds, 3);
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, kError), c.error) << Lines();
+        EXPECT_EQ(Get(unit, kTotal), c.total);
+        RunUntil([] { return gKQRefJar.Size() == 0; });
+    }
     RemoveUnit(unit);
 }
 

@@ -8,16 +8,21 @@
 
 inline TDR ClassData(const char* name) { return TDRCluster(TDWCluster("data") << TDWInt32(name)); }
 
-// What the class remembers of a unit that the build made: a method of the value at its first terminal.
-inline std::string FactsOfMethod(const char* cls)
+// What the class remembers of a unit that the build made: a method of the value at its first terminal, which may give that back at its last one.
+inline std::string FactsOfMethod(const char* cls, bool givesBack = false)
 {
     uint8_t name[256];
     QualifiedName parts;
     EXPECT_EQ(parts.FromString(cls) | QualifiedNameToPStrHack(parts, name), kNoErr);
     TDWFunction pane(nullptr);
-    pane << TDRUDClassInst(0, nullptr, name, nullptr) << GetiL() << GetiL();
-    for (const uint32_t flags : {uint32_t(kTerminalDynamicDispatch), 0u, uint32_t(kTerminalOutput)})
+    const TDRUDClassInst value(0, nullptr, name, nullptr);
+    std::vector<std::pair<TDR, uint32_t>> terminals = {{value, kTerminalDynamicDispatch}, {GetiL(), 0}, {GetiL(), kTerminalOutput}};
+    if (givesBack)
+        terminals.emplace_back(value, kTerminalOutput | kTerminalDynamicDispatch);
+    for (const auto& [type, flags] : terminals) {
+        pane << type;
         EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+    }
     return ClassFile::Property("FQ.ClassItem.ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(pane.CheckIn()))) +
            ClassFile::Property("FQ.ClassItem.ExecutionSystem", "Int", "-1") + ClassFile::Property("FQ.ClassItem.Priority", "Int", "1");
 }
@@ -32,10 +37,10 @@ inline void WritePumps(const std::filesystem::path& folder)
     std::filesystem::copy_file(units / "turboflow.kq", folder / "turbo/flow.kq", kAgain);
     const int32_t speed = 42;
     ClassFile pump("Pump.jqclass", ClassData("speed"), &speed);
-    pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass")}};
+    pump.members = {{"flow.kq", true, 1, FactsOfMethod("Pump.jqclass", true)}};
     pump.Write();
     ClassFile turbo("Turbo.jqclass", ClassData("boost"));
     turbo.parent = "Pump.jqclass";
-    turbo.members = {{"flow.kq", true, 1, FactsOfMethod("Turbo.jqclass"), "turbo/"}};
+    turbo.members = {{"flow.kq", true, 1, FactsOfMethod("Turbo.jqclass", true), "turbo/"}};
     turbo.Write();
 }

@@ -48,3 +48,21 @@ TEST_F(ValuesRunTest, CodeWorksOnArraysClustersAndVariants)
     DSDisposeHandle(text), DSDisposeHandle(words);
     RemoveUnit(unit);
 }
+
+// The processor has no instruction for that.
+TEST_F(ValuesRunTest, CodeDividesNumbersOf64Bits)
+{
+    enum { kWhole, kPart, kTimes, kRest, kTimesUnsigned, kRestUnsigned };
+    Gexon* const unit = Load("portions.kq");
+    constexpr int64_t kNumbers64[] = {1, 3, -7, 10, 1'000'000'007, -1'000'000'000'000, INT64_MAX, INT64_MIN, INT64_MIN + 1};
+    for (const int64_t whole : kNumbers64)
+        for (const int64_t part : kNumbers64) {
+            Set(unit, kWhole, whole);
+            Set(unit, kPart, part);
+            RunToEnd(unit);
+            EXPECT_EQ(Get<int64_t>(unit, kTimes), whole / part) << whole << " / " << part;
+            EXPECT_EQ(Get<int64_t>(unit, kRest), whole % part) << whole << " / " << part;
+            EXPECT_EQ(Get<uint64_t>(unit, kTimesUnsigned), uint64_t(whole) / uint64_t(part)) << whole << " / " << part;
+            EXPECT_EQ(Get<uint64_t>(unit, kRestUnsigned), uint64_t(whole) % uint64_t(part)) << whole << " / " << part;
+        }
+}

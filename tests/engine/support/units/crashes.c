@@ -17,8 +17,10 @@ static void CrashBy(char letter)
         Nest(&first);
     else if (letter == 'i')  /* illegal instruction */
         __asm__ volatile(".long 0");
-    else if (letter == 't')  /* trap, as the compiler makes one of a division by 0 */
+    else if (letter == 't')
         __builtin_trap();
+    else if (letter == 'd')  /* divides by zero */
+        block /= first;
     else if (letter == 'u')  /* unaligned number that clumps share */
         __atomic_add_fetch((int*)(block + 1), 1, __ATOMIC_RELAXED);
     DSDisposePtr((void*)block);

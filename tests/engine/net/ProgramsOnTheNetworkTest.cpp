@@ -1,0 +1,134 @@
+// Programs that call others by TCP, and are called, with what the unit tool has for that. The others are threads with sockets of their own.
+#include "engine/app/clients/HostThreads.h"
+#include "engine/support/Peers.h"
+#include "platform/Sockets.h"
+
+namespace {
+
+class ProgramsOnTheNetwork : public OutsideCode {
+protected:
+    enum Dialing { kPort, kLimit, kLine, kAnswer, kError };
+
+    static void Stop(Gexon* unit)
+    {
+        (void)ContextResetKQ(unit->m_execution.dataBlock, 0);
+        RunUntil([=] { return !IsActive(unit); });
+    }
+    // The example; it has the port.
+    static Gexon* StartGreeting(uint16_t* port)
+    {
+        enum { kWantedPort, kOpenPort };
+        std::filesystem::copy_file(EXAMPLES "/greet/greet.kq", RootFolder() + "/c/greet.kq");
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitAt("/c/greet.kq", GetMyComputerJQContext(), &err);
+        EXPECT_EQ(err, kNoErr);
+        Set(unit, kWantedPort, 0);
+        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(unit, kOpenPort); });
+        *port = uint16_t(Get(unit, kOpenPort));
+        return unit;
+    }
+    static std::string TextAt(Gexon* unit, int32_t terminal)
+    {
+        const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(unit, terminal));
+        return {reinterpret_cast<const char*>(LHStrBuf(text.Get())), size_t(LHStrLen(text.Get()))};
+    }
+    std::string Dial(uint16_t port, int32_t limit)
+    {
+        Set(m_dials, kPort, int32_t(port));
+        Set(m_dials, kLimit, limit);
+        RunToEnd(m_dials);
+        return std::to_string(Get(m_dials, kError)) + ": " + TextAt(m_dials, kAnswer);
+    }
+    void SetUp() override
+    {
+        OutsideCode::SetUp();
+        m_dials = Load("dials.kq");
+    }
+
+    Gexon* m_dials = nullptr;
+};
+
+// A server that takes one call, says something, and waits until he is let go.
+class Server {
+public:
+    explicit Server(std::string words, bool hangsUp = false) : m_listener(SocketOpen(false)), m_thread([=, this] { Serve(words, hangsUp); }) {}
+    ~Server()
+    {
+        m_isOver = true;
+        (void)SocketStopListening(m_listener.GetFd());
+    }
+    bool HasCaller() const { return m_hasCaller; }
+    uint16_t Port()
+    {
+        SocketAddress own;
+        EXPECT_EQ(SocketGetAddress(m_listener.GetFd(), &own), 0);
+        return own.port;
+    }
+
+private:
+    void Serve(const std::string& words, bool hangsUp)
+    {
+        SocketAddress peer;
+        const auto caller = m_listener.Accept(&peer);
+        m_hasCaller = caller->IsValid();
+        (void)caller->Send(words.data(), int32_t(words.size()));
+        while (!hangsUp && !m_isOver)
+            ThSleep(1);
+    }
+
+    struct Listener : JQSocket {
+        explicit Listener(int32_t fd) : JQSocket(fd)
+        {
+            EXPECT_EQ(SocketBind(GetFd(), {0x7F000001, 0}), 0);
+            EXPECT_EQ(SocketListen(GetFd(), 1), 0);
+        }
+    } m_listener;
+    std::atomic<bool> m_isOver = false, m_hasCaller = false;
+    EngineThread m_thread;
+};
+
+}  // namespace
+
+TEST_F(ProgramsOnTheNetwork, AnswerEachLineHoweverItComes)
+{
+    uint16_t port = 0;
+    Gexon* const greeting = StartGreeting(&port);
+    AsHost([=] {
+        RawPeer ann(port);
+        ann.Say("Ann\r\nBob\n\nCa");
+        EXPECT_EQ(ann.Hear(30), "Hello Ann!\nHello Bob!\nHello !\n");
+        ann.Say("rl\n");
+        EXPECT_EQ(ann.Hear(12), "Hello Carl!\n");
+    });
+    EXPECT_EQ(Dial(port, -1), "0: Hello Ann!") << "the next caller";
+    const std::string longName(300'000, 'x');
+    AsHost([&] {
+        RawPeer peer(port);
+        peer.Say(longName + '\n');
+        EXPECT_EQ(peer.Hear(longName.size() + 8), "Hello " + longName + "!\n");
+    });
+    Stop(greeting);
+    EXPECT_EQ(Dial(port, -1), "63: ") << "nobody is there any more";
+}
+
+TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)
+{
+    EXPECT_EQ(Dial(Server("half a li").Port(), 50), "56: ");
+    EXPECT_EQ(Dial(Server("a whole line\r\nand more").Port(), -1), "0: a whole line");
+    EXPECT_EQ(Dial(Server("the last word", true).Port(), -1), "0: the last word");
+    EXPECT_EQ(Dial(Server("", true).Port(), -1), "66: ");
+}
+
+TEST_F(ProgramsOnTheNetwork, AreStoppedWhileTheyWait)
+{
+    for (const int32_t limit : {-1, 3'600'000}) {
+        Server silent("");
+        Set(m_dials, kPort, int32_t(silent.Port()));
+        Set(m_dials, kLimit, limit);
+        ASSERT_EQ(ContextRunKQ(m_dials, 0, 0, 0), kNoErr);
+        RunUntil([&] { return silent.HasCaller(); });
+        Stop(m_dials);
+        EXPECT_NE(Get(m_dials, kError), 0);
+    }
+}

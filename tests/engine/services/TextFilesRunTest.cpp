@@ -1,0 +1,90 @@
+// Programs that write and read texts with what the unit tool has for that, also on disks that take no more.
+#include "core/memory/AutoDeletor.h"
+#include "engine/support/RunningEngine.h"
+#include "platform/FileFaults.h"
+#include "text/strings/StringUtils.h"
+#include <atomic>
+#include <fstream>
+
+namespace {
+
+// Takes so many bytes more, from whichever thread. Without room it gives the host's error.
+class SmallDisk {
+public:
+    SmallDisk(uint32_t room, int error)
+    {
+        s_room = room;
+        s_error = error;
+        gFileRefuseProc = [](FileStep step, uint32_t* size) {
+            if (step != FileStep::kWrite || !*size)
+                return 0;
+            const uint32_t left = s_room;
+            *size = std::min(*size, left);
+            s_room = left - *size;
+            return left ? 0 : s_error.load();
+        };
+    }
+    ~SmallDisk() { gFileRefuseProc = nullptr; }
+
+private:
+    static inline std::atomic<uint32_t> s_room;
+    static inline std::atomic<int> s_error;
+};
+
+class TextFilesRun : public RunningEngine {
+protected:
+    enum { kLine, kAppends, kError, kSize, kLines };
+
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        m_jots = Load("jots.kq");
+        std::ofstream(FilePath()) << "before\n";
+    }
+    static std::string FilePath() { return RootFolder() + "/c/jots.txt"; }
+    static std::string Contents()
+    {
+        std::ifstream in(FilePath(), std::ios::binary);
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+    int32_t Jot(const std::string& line, bool appends = true)
+    {
+        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(line));
+        Set(m_jots, kLine, text.Get());
+        Set(m_jots, kAppends, appends);
+        RunToEnd(m_jots);
+        return Get(m_jots, kError);
+    }
+
+    Gexon* m_jots = nullptr;
+};
+
+}  // namespace
+
+TEST_F(TextFilesRun, WhatTheDiskRefusesLeavesNothing)
+{
+    constexpr int32_t kDiskIsFull = 9, kDiskFails = 6;
+    for (const size_t length : {10, 5000, 20000}) {
+        const std::string line = std::string(length, 'x') + '\n';
+        for (const auto& [error, answer] : {std::pair(ENOSPC, kDiskIsFull), {EIO, kDiskFails}}) {
+            const SmallDisk disk(3, error);
+            EXPECT_EQ(Jot(line), answer) << length;
+            EXPECT_EQ(Contents(), "before\n");
+        }
+        const SmallDisk disk(3, ENOSPC);
+        EXPECT_EQ(Jot(line, false), kDiskIsFull) << length;
+        EXPECT_EQ(Contents(), "");
+        std::ofstream(FilePath()) << "before\n";
+    }
+    EXPECT_EQ(Jot("next\n"), kNoErr);
+    EXPECT_EQ(Contents(), "before\nnext\n");
+}
+
+TEST_F(TextFilesRun, BytesStayAsTheyAre)
+{
+    const std::string bytes("\r\n\r\0\n", 5);
+    EXPECT_EQ(Jot(bytes, false), kNoErr);
+    EXPECT_EQ(Contents(), bytes);
+    EXPECT_EQ(Get(m_jots, kSize), 5);
+    EXPECT_EQ(Get(m_jots, kLines), 3);
+}

@@ -1,0 +1,22 @@
+#include "unitfile/References.h"
+#include "picks.h"
+
+static ResumePoint Go(struct QElement* element)
+{
+    if (!IsStopped() && !ReferenceError() && done++ < Get_rounds()) {
+        left = sum;
+        return CallUnit(tool, TERMINALS(&left, &right, &sum, &count), Go);
+    }
+    Set_total(sum);
+    Set_error(ReferenceError());
+    CloseUnit(&tool);
+    return RunIsDone();
+}
+
+ResumePoint Main(struct QElement* element)
+{
+    done = sum = 0;
+    right = 5;
+    FStringToPath(Get_file(), &place);
+    return OpenUnit(place, tool, Go);
+}

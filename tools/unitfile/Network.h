@@ -1,0 +1,272 @@
+/* Texts by TCP. The code includes this before its unit's own header. Doors, at which others call, and connections are kept as U32:
+   "keep door U32", "keep caller U32".
+
+   What may wait takes milliseconds, -1 for no limit, and the function with which the clump goes on. That one looks at IsStopped() first,
+   then at NetworkError(). One clump at a time can wait at a door, read from a connection, or write to it. */
+#pragma once
+#include "unitfile/Files.h"
+
+/* How the clump's last call of these has ended: 0 is well. Also 54: there is no such machine, 57: another clump waits there, 60: another
+   program has the port, 63: nobody listens there. */
+static inline int NetworkError(void) { return gElement->codeWord; }
+enum { kTimeIsUp = 56, kPeerHasGone = 66 };
+
+/* The engine reads the first part of it, and writes what has happened there. */
+struct LinkWait {
+    struct QElement* clump;
+    int error;
+    unsigned number;
+    void *output, *port, *address;
+    unsigned door;
+    const int* limit;
+    int wantsName;
+    ResumePoint (*next)(struct QElement*);  /* ours, as the rest; null: nobody waits */
+};
+struct NetworkLink {
+    unsigned number;
+    int users;               /* waits, and the unit until it disconnects */
+    struct LinkWait reading, writing;
+    unsigned* opened;        /* where the number of a new connection goes */
+    struct LStr*** line;     /* where the next line goes */
+    struct LStr** ahead;     /* what has come and is in no line yet. So much of it has no end of a line: */
+    int seen, limit, written;
+    unsigned begun;
+    unsigned short port;     /* of a door */
+};
+
+static inline struct NetworkLink* NewLink(void)
+{
+    struct NetworkLink* link = DSNewPClr(sizeof *link);
+    if (link && !AddText(&link->ahead, "")) {
+        link->users = 1;
+        return link;
+    }
+    DSDisposePtr(link);
+    return 0;
+}
+/* At the latest they go with the program: after its connections, whose waits end then. */
+static inline void KeepLink(struct NetworkLink* link)
+{
+    RTSetCleanupProc(DSDisposeHandle, link->ahead, kWhenRunEnds);
+    RTSetCleanupProc(DSDisposePtr, link, kWhenRunEnds);
+}
+static inline void LeaveLink(struct NetworkLink* link)
+{
+    if (__atomic_sub_fetch(&link->users, 1, __ATOMIC_ACQ_REL))
+        return;
+    RTSetCleanupProc(DSDisposeHandle, link->ahead, kTakesBack);
+    RTSetCleanupProc(DSDisposePtr, link, kTakesBack);
+    DSDisposeHandle(link->ahead);
+    DSDisposePtr(link);
+}
+
+static inline ResumePoint GoOnWith(int error, ResumePoint (*next)(struct QElement*))
+{
+    gElement->codeWord = error;
+    return next;
+}
+/* The error for which it can't wait, or 0. */
+static inline int BeginLinkWait(struct NetworkLink* link, struct LinkWait* wait, ResumePoint (*next)(struct QElement*))
+{
+    enum { kNoConnection = 1, kOthersWait = 57 };
+    ResumePoint (*nobody)(struct QElement*) = 0;
+    if (!link)
+        return kNoConnection;
+    if (!__atomic_compare_exchange_n(&wait->next, &nobody, next, 0, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
+        return kOthersWait;
+    __atomic_add_fetch(&link->users, 1, __ATOMIC_ACQ_REL);
+    return 0;
+}
+static inline ResumePoint EndLinkWait(struct NetworkLink* link, struct LinkWait* wait, int error)
+{
+    ResumePoint (*next)(struct QElement*) = wait->next;
+    __atomic_store_n(&wait->next, 0, __ATOMIC_RELEASE);
+    LeaveLink(link);
+    return GoOnWith(error, next);
+}
+/* Around a call of the engine, which answers at once or lets the clump wait. Then it may go on elsewhere at any time, and nothing of it is
+   touched here any more. */
+static inline void PrepareLinkWait(struct NetworkLink* link, struct LinkWait* wait, ResumePoint (*answered)(struct QElement*))
+{
+    wait->clump = gElement;
+    gElement->codeWord = (unsigned)link;
+    gElement->resumePoint = answered;
+}
+static inline ResumePoint AwaitAnswer(struct LinkWait* wait, int error, ResumePoint (*answered)(struct QElement*))
+{
+    enum { kWaits = 55 };
+    if (error == kWaits)
+        return 0;
+    wait->error = error;
+    return answered;
+}
+
+/* Who stops a clump ends its wait. One that is stopped already doesn't begin another one. */
+static inline int LimitOfWait(int milliseconds) { return IsStopped() ? 0 : milliseconds; }
+
+/* -- Who calls whom */
+
+/* ListenAt(7000, &door) opens a door at that port of this machine, and gives 0 or an error. For port 0 PortOf(door) tells which one it is. */
+static inline int ListenAt(int port, unsigned* door)
+{
+    struct NetworkLink* link = NewLink();
+    const int error = link ? TCPCreateListenCover(&link->reading, 0, port, 0, 0, &link->number, &link->port) : kNoMemory;
+    *door = error ? 0 : (unsigned)link;
+    if (!error)
+        KeepLink(link);
+    else if (link)
+        LeaveLink(link);
+    return error;
+}
+static inline int PortOf(unsigned door) { return ((struct NetworkLink*)door)->port; }
+
+static ResumePoint LinkHasCaller(struct QElement* element)
+{
+    struct NetworkLink *door = (struct NetworkLink*)gElement->codeWord, *link = 0;
+    int error = TCPFinishWait(&door->reading);
+    if (!error && !(link = NewLink())) {
+        TCPCloseConCover(door->reading.number);
+        error = kNoMemory;
+    }
+    if (link) {
+        link->number = door->reading.number;
+        KeepLink(link);
+    }
+    *door->opened = (unsigned)link;
+    return EndLinkWait(door, &door->reading, error);
+}
+/* "return AcceptFrom(door, -1, &caller, Greet);" goes on when somebody has called. After an error caller is 0. */
+static inline ResumePoint AcceptFrom(unsigned door, int milliseconds, unsigned* caller, ResumePoint (*next)(struct QElement*))
+{
+    struct NetworkLink* link = (struct NetworkLink*)door;
+    const int error = BeginLinkWait(link, &link->reading, next);
+    *caller = 0;
+    if (error)
+        return GoOnWith(error, next);
+    link->opened = caller;
+    link->limit = LimitOfWait(milliseconds);
+    link->reading.output = 0;
+    link->reading.door = link->number;
+    link->reading.limit = &link->limit;
+    PrepareLinkWait(link, &link->reading, LinkHasCaller);
+    return AwaitAnswer(&link->reading, TCPWaitListenCover(&link->reading), LinkHasCaller);
+}
+
+static ResumePoint LinkIsOpen(struct QElement* element)
+{
+    struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
+    const int error = link->reading.error;
+    (*link->ahead)->cnt = 0;
+    if (error) {
+        LeaveLink(link);  /* nobody has it */
+    } else {
+        KeepLink(link);
+        *link->opened = (unsigned)link;
+    }
+    return EndLinkWait(link, &link->reading, error);
+}
+/* "return ConnectTo("10.0.0.5", 7000, 3000, &server, Ask);" calls another machine, by its address or name. After an error server is 0. */
+static inline ResumePoint ConnectTo(const char* machine, int port, int milliseconds, unsigned* server, ResumePoint (*next)(struct QElement*))
+{
+    struct NetworkLink* link = NewLink();
+    *server = 0;
+    if (!link)
+        return GoOnWith(kNoMemory, next);
+    BeginLinkWait(link, &link->reading, next);
+    link->opened = server;
+    PrepareLinkWait(link, &link->reading, LinkIsOpen);
+    const int error = AddText(&link->ahead, machine);
+    return AwaitAnswer(&link->reading, error ? error : TCPOpenConCover(&link->reading, milliseconds, 0, port, &link->number, link->ahead), LinkIsOpen);
+}
+
+/* Disconnect(&caller); ends a connection or a door, which is 0 then. Who waits there goes on with kPeerHasGone. */
+static inline void Disconnect(unsigned* connection)
+{
+    struct NetworkLink* link = (struct NetworkLink*)__atomic_exchange_n(connection, 0, __ATOMIC_ACQ_REL);
+    if (!link)
+        return;
+    TCPCloseConCover(link->number);
+    LeaveLink(link);
+}
+
+/* -- What they say */
+
+static ResumePoint LinkHasWritten(struct QElement* element)
+{
+    struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
+    return EndLinkWait(link, &link->writing, link->writing.error);
+}
+/* "return WriteTo(caller, 3000, answer, Next);" sends a text, which stays as it is until then. */
+static inline ResumePoint WriteTo(unsigned connection, int milliseconds, struct LStr** text, ResumePoint (*next)(struct QElement*))
+{
+    struct NetworkLink* link = (struct NetworkLink*)connection;
+    const int error = BeginLinkWait(link, &link->writing, next);
+    if (error)
+        return GoOnWith(error, next);
+    link->writing.output = &link->written;
+    PrepareLinkWait(link, &link->writing, LinkHasWritten);
+    return AwaitAnswer(&link->writing, TCPWriteCover(link->number, text, LimitOfWait(milliseconds), &link->writing, 0), LinkHasWritten);
+}
+
+/* Whether there is a line: it ends with LF, or with CR and LF. The last one of who has gone may lack that, and a very long one comes in
+   pieces. */
+static inline int HasLine(struct NetworkLink* link, int hasGone)
+{
+    enum { kLongest = 1 << 20 };
+    const struct LStr* ahead = *link->ahead;
+    while (link->seen < ahead->cnt && ahead->str[link->seen] != '\n')
+        link->seen++;
+    return link->seen < ahead->cnt || link->seen >= kLongest || (hasGone && ahead->cnt);
+}
+static inline int TakeLine(struct NetworkLink* link)
+{
+    struct LStr* ahead = *link->ahead;
+    const int end = link->seen, taken = end + (end < ahead->cnt), length = end - (taken > end && end && ahead->str[end - 1] == '\r');
+    SetText(link->line, "");
+    const int error = AddBytes(link->line, ahead->str, length);
+    if (error)
+        return error;
+    link->seen = 0;
+    ahead->cnt -= taken;
+    memmove(ahead->str, ahead->str + taken, ahead->cnt);
+    return 0;
+}
+
+static inline int TimeLeft(const struct NetworkLink* link)
+{
+    const unsigned passed = MilliSecs() - link->begun;
+    return LimitOfWait(link->limit < 0 ? -1 : passed < link->limit ? link->limit - passed : 0);
+}
+static ResumePoint LinkHasRead(struct QElement* element)
+{
+    enum { kChunk = 4096, kWhatThereIs = 3 };
+    struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
+    struct LinkWait* wait = &link->reading;
+    const int error = AddBytes(&link->ahead, TextStart(*link->line), TextLength(*link->line));
+    if (error)
+        wait->error = error;
+    if (HasLine(link, wait->error == kPeerHasGone))
+        return EndLinkWait(link, wait, TakeLine(link));
+    SetText(link->line, "");
+    if (wait->error)
+        return EndLinkWait(link, wait, wait->error);
+    wait->output = link->line;
+    PrepareLinkWait(link, wait, LinkHasRead);
+    return AwaitAnswer(wait, TCPReadCover(link->number, kChunk, TimeLeft(link), wait, kWhatThereIs), LinkHasRead);
+}
+/* "return ReadLineFrom(caller, 60000, &line, Next);" gives the next line, without its end. After an error line is empty, and what has come of
+   it is there for the next call. */
+static inline ResumePoint ReadLineFrom(unsigned connection, int milliseconds, struct LStr*** line, ResumePoint (*next)(struct QElement*))
+{
+    struct NetworkLink* link = (struct NetworkLink*)connection;
+    const int error = BeginLinkWait(link, &link->reading, next);
+    SetText(line, "");
+    if (error)
+        return GoOnWith(error, next);
+    link->line = line;
+    link->limit = milliseconds;
+    link->begun = MilliSecs();
+    link->reading.error = 0;
+    gElement->codeWord = (unsigned)link;
+    return LinkHasRead;
+}

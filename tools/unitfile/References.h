@@ -1,0 +1,122 @@
+/* Units that are chosen while the program runs. The code includes this before its unit's own header, which has "keep tool sum.unit": a
+   reference to any unit with the terminals of that one. It isn't shared by clumps that call at the same time. */
+#pragma once
+#include "unitfile/Files.h"
+
+/* How the clump's last call of these has ended: 0, or the code of an error. 7: there is no such file, 1031: the unit has other terminals. */
+static inline int ReferenceError(void) { return gElement->codeWord; }
+
+/* The engine's main thread opens units. It reads the first part, which may still be in its hands when the clump is stopped. */
+struct UnitOpening {
+    unsigned occurrence, waiter;
+    struct QElement* clump;
+    void *record, *reply;
+    unsigned reserved;
+    int error;
+    void* errorText;
+    unsigned isByName;
+    struct PathRef* path;
+    unsigned password, options;
+    DSTM* types;
+    unsigned type, application;
+    void* folder;
+    unsigned opened;
+    unsigned* reference;  /* ours, as the next one */
+    ResumePoint (*next)(struct QElement*);
+};
+static ResumePoint UnitIsOpen(struct QElement* element)
+{
+    struct UnitOpening* opening = (struct UnitOpening*)gElement->codeWord;
+    ResumePoint (*next)(struct QElement*) = opening->next;
+    gElement->codeWord = opening->error;
+    *opening->reference = opening->opened;
+    if (opening->opened)
+        RTSetCleanupProc(ReleaseKQRef, (void*)opening->opened, kWhenRunEnds);
+    DeallocOccurHdlr(opening->waiter);
+    DeallocOccur(opening->occurrence);
+    DSDisposeHandle(opening->errorText);
+    if (!IsStopped() || !RTSetCleanupProc(DSDisposePtr, opening, kWhenRunEnds))
+        DSDisposePtr(opening);
+    return next;
+}
+
+/* "return OpenUnit(file, tool, Next);" opens the unit of that file, a kept Path. After an error tool is 0. */
+#define OpenUnit(path, reference, next) OpenUnitAs(path, &(reference), TypeOf_##reference, next)
+static inline ResumePoint OpenUnitAs(struct PathRef* path, unsigned* reference, int type, ResumePoint (*next)(struct QElement*))
+{
+    enum { kOpensUnit = 3, kOwnApplication = -1 };
+    struct UnitOpening* opening = DSNewPClr(sizeof *opening);
+    *reference = 0;
+    gElement->codeWord = kNoMemory;
+    if (!opening)
+        return next;
+    opening->occurrence = AllocOccur();
+    opening->waiter = AllocOccurHdlr(opening->occurrence, EnQRunQ, gElement);
+    opening->clump = gElement;
+    opening->error = kNoMemory;  /* without a waiter */
+    opening->path = path;
+    opening->types = gDataSpace->typeMap;
+    opening->type = type;
+    opening->application = kOwnApplication;
+    opening->reference = reference;
+    opening->next = next;
+    gElement->codeWord = (unsigned)opening;
+    if (!opening->waiter || RTSetCleanupProc(FireOccurHdlr, (void*)opening->waiter, kWhenClumpIsStopped))
+        return UnitIsOpen;
+    opening->error = 0;
+    gElement->resumePoint = UnitIsOpen;
+    return ExecPostedProcRecPost(gDataSpace, opening, kOpensUnit, 1) ? 0 : UnitIsOpen;  /* once it waits, it may go on elsewhere at any time */
+}
+
+/* "CloseUnit(&tool);" when nobody calls it any more. Else it stays until the program has ended. */
+static inline void CloseUnit(unsigned* reference)
+{
+    const unsigned closed = *reference;
+    *reference = 0;
+    if (closed && RTSetCleanupProc(ReleaseKQRef, (void*)closed, kTakesBack))
+        ReleaseKQRef(closed);
+}
+
+struct ReferenceCall {
+    struct KQParamTable table;
+    struct KQParam terminals[32];
+    unsigned reference;
+    ResumePoint (*next)(struct QElement*);
+};
+static ResumePoint LeaveReference(struct QElement* element)
+{
+    struct ReferenceCall* call = (struct ReferenceCall*)gElement->codeWord;
+    ResumePoint (*next)(struct QElement*) = call->next;
+    METHOD_OF(gElement) = 0;
+    gElement->paramTable = 0;
+    gElement->codeWord = 0;
+    KQRefFinishNativeCall(call->reference);
+    DSDisposePtr(call);
+    return next;
+}
+
+/* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls it with kept values, in the order of its terminals. */
+#define TERMINALS(...) (void*[]){__VA_ARGS__}, sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
+static inline ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
+{
+    struct DSHeader** dataSpace = 0;
+    struct ReferenceCall* call = DSNewPClr(sizeof *call);
+    const int error = !call ? kNoMemory : count > 32 ? 1 : KQRefPrepNativeCall(reference, &dataSpace);
+    gElement->codeWord = error;
+    if (error) {
+        DSDisposePtr(call);
+        return next;
+    }
+    call->reference = reference;
+    call->next = next;
+    call->table.tag = kKQParamTableTag;
+    call->table.count = count;
+    for (int i = 0; i < count; i++)
+        call->terminals[i] = (struct KQParam){terminals[i], sizeof(int)};
+    gElement->codeWord = (unsigned)call;
+    gElement->paramTable = &call->table;
+    gElement->resumePoint = LeaveReference;
+    METHOD_OF(gElement) = (unsigned)*dataSpace;  /* it is stopped with the clump */
+    struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);
+    return callee ? callee->entryAddress : 0;
+}

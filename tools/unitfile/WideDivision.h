@@ -1,0 +1,42 @@
+/* Division of 64-bit integers, which this processor doesn't have. The compiler calls it by these names, and compile-code adds it to code
+   that needs it. */
+#pragma once
+
+static unsigned long long Divide(unsigned long long dividend, unsigned long long divisor, unsigned long long* rest)
+{
+    unsigned long long quotient = 0, bit = 1;
+    while (divisor < dividend && !(divisor >> 63)) {
+        divisor <<= 1;
+        bit <<= 1;
+    }
+    for (; bit; bit >>= 1, divisor >>= 1)
+        if (dividend >= divisor) {
+            dividend -= divisor;
+            quotient |= bit;
+        }
+    *rest = dividend;
+    return quotient;
+}
+static unsigned long long Amount(long long number) { return number < 0 ? 0ULL - number : number; }
+
+unsigned long long __udivdi3(unsigned long long dividend, unsigned long long divisor)
+{
+    unsigned long long rest;
+    return Divide(dividend, divisor, &rest);
+}
+unsigned long long __umoddi3(unsigned long long dividend, unsigned long long divisor)
+{
+    unsigned long long rest;
+    Divide(dividend, divisor, &rest);
+    return rest;
+}
+long long __divdi3(long long dividend, long long divisor)
+{
+    const unsigned long long quotient = __udivdi3(Amount(dividend), Amount(divisor));
+    return (dividend ^ divisor) < 0 ? 0ULL - quotient : quotient;
+}
+long long __moddi3(long long dividend, long long divisor)
+{
+    const unsigned long long rest = __umoddi3(Amount(dividend), Amount(divisor));
+    return dividend < 0 ? 0ULL - rest : rest;
+}
