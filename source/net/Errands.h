@@ -5,7 +5,6 @@
 #include <functional>
 
 enum class ErrandFor { kPrograms, kNewcomers };
-constexpr int32_t kErrandThreads = 8;  // for each of the two
 
 // The second is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
 void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom = ErrandFor::kPrograms);
