@@ -78,8 +78,12 @@ static MgErr NewApp(const AppMethodCall& call)
         err = context->CopyBoundFile(call.context);
     if (call.Has(0) && !err)
         err = GiveApp(call, context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0);
-    if (ThisApp* const app = context->GetThisApp(); app && stays && !err)
-        err = CodeOf([&] { return app->Hold(call.caller), kNoErr; });
+    if (stays && !err)
+        err = CodeOf([&] {
+            ThisApp* const app = context->GetThisApp();  // null without memory for it
+            app ? app->Hold(call.caller) : context->AddAppServerIncDecMethodRefCount();
+            return kNoErr;
+        });
     (void)CloseJQContextObj(&context);  // whoever else holds it keeps it
     return err;
 }
