@@ -10,6 +10,10 @@
 #include "support/UnitTables.h"
 #include <algorithm>
 #include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <iostream>
 #include <map>
 
 namespace {
@@ -150,8 +154,8 @@ TEST_F(ChangedTables, AreRefusedOrRun)
     EXPECT_GT(loaded, 0);
 }
 
-// One process after the other: each goes on behind the word that has ended the one before.
-constexpr const char *kFirstWord = "FQ_FIRST_WORD", *kWordIsNext = "Changed word ", *kAllWordsAreDone = "All words are done";
+// One process after the other: each goes on behind the word that has ended the one before, or has held it up.
+constexpr const char *kFirstWord = "FQ_FIRST_WORD", *kWordIsNext = "Changed word ", *kAllWordsAreDone = "none: all are done";
 
 TEST_F(ChangedTables, InAProcessOfTheirOwn)
 {
@@ -167,10 +171,10 @@ TEST_F(ChangedTables, InAProcessOfTheirOwn)
         }
         m_lines.Take();
     }
-    std::cout << kAllWordsAreDone << std::endl;
+    std::cout << kWordIsNext << kAllWordsAreDone << std::endl;
 }
 
-TEST(AllChangedTables, EndTheEngineOnlyByTheirCode)
+TEST(AllChangedTables, AreRarelyMoreThanTheirCodeBears)
 {
     if (!SoakTime())
         GTEST_SKIP() << "for long runs (FQ_SOAK)";
@@ -179,17 +183,18 @@ TEST(AllChangedTables, EndTheEngineOnlyByTheirCode)
     for (bool isDone = false; !isDone;) {
         setenv(kFirstWord, std::to_string(words).c_str(), true);
         Program process(own.c_str(), "--gtest_filter=ChangedTables.InAProcessOfTheirOwn");
-        process.patience = std::chrono::hours(1);
-        isDone = process.WaitFor(kAllWordsAreDone);
+        process.patience = std::chrono::seconds(30);  // for each
+        while (process.WaitFor(kWordIsNext)) {}
         const std::string& seen = process.Seen();
-        const size_t last = seen.rfind(kWordIsNext);
+        isDone = seen.find(kAllWordsAreDone) != seen.npos;
+        const size_t last = isDone ? seen.rfind(kWordIsNext, seen.find(kAllWordsAreDone) - std::strlen(kWordIsNext) - 1) : seen.rfind(kWordIsNext);
         ASSERT_NE(last, seen.npos) << seen;
         const std::string word = seen.substr(last, seen.find('\n', last) - last);
         words = std::stoi(word.substr(std::string(kWordIsNext).size())) + 1;
         if (!isDone)
             bad++, std::cout << word << std::endl;
     }
-    std::cout << bad << " of " << words << " end the engine" << std::endl;
+    std::cout << bad << " of " << words << " end the engine, or never end" << std::endl;
     EXPECT_LT(bad, words / 100);
 }
 
