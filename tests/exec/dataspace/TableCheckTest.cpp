@@ -1,6 +1,7 @@
 #include "exec/dataspace/TableCheck.h"
 #include "support/DebugLines.h"
 #include "support/TestKQ.h"
+#include "types/catalogue/BuiltInTDs.h"
 #include "types/core/CallTypeMap.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDPtr.h"
@@ -65,6 +66,17 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Panel(2).valueSlot = unit.Panel(0).valueSlot;
          }},
         {"a call record with its fields", [](CheckedKQ& unit) { unit.Init().paramTablePlace = unit.Add(MakeParamTableClusterTD(3)); }},
+        {"the longer record of older versions, with the fields of its status", [](CheckedKQ& unit) {
+             TDWCluster record(nullptr);
+             record << GetDCOOpDataFlagsDiagTD();
+             for (int32_t value = 0; value < 5; value++)
+                 record << GetiL();
+             FPDCOInfoTableEntry& element = unit.Panel(0);
+             element.tmi = unit.Add(TDRCluster(record));
+             element.statusOffset = unit.Place(element.tmi);
+             element.transferOffset = element.statusOffset + int32_t(sizeof(FPDCOStatus)) + 4;
+             element.opDataOffset = element.transferOffset + 4;
+         }},
         {"pointers that are called so", [](CheckedKQ& unit) { unit.Panel(0).valueSlot = unit.Place(unit.Add(TDRPtr(""))); }},
         {"a pane that has changed since", [](CheckedKQ& unit) { unit.terminalsOfPane = 2, unit.Panel(0).connNum = 1, unit.Panel(2).connNum = 3; }},
         {"nodes that share entries", [](CheckedKQ& unit) {
