@@ -294,6 +294,17 @@ LoadError UnitLoad::LoadReferences()
     return FailIf(err, kLoadFailed);
 }
 
+// Whether what the data call is among the units. That may have found it elsewhere, in a library or out of one, but without data.
+static bool IsNamed(const LinkRef& call, LinkObj* unit)
+{
+    if (FindLinkRefInList(unit->GetRefs(), call.Identity(), kLinkBaseType, false))
+        return true;
+    return std::ranges::any_of(unit->GetRefs(), [&](const LinkRef* ref) {
+        const Gexon* const callee = ref->GetRefee() ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
+        return !(callee && callee->m_execution.dataBlock) && !ref->Identity().CompareLastPartIgnoringPath(call.Identity());
+    });
+}
+
 // What its code calls is bound by the list of its units. One that is only in the list of its data would never come.
 LoadError UnitLoad::CheckCalls()
 {
@@ -302,7 +313,7 @@ LoadError UnitLoad::CheckCalls()
         return LoadError::kSuccess;
     for (LinkRefIterator refs(data->GetRefs(), DSToDSLinkRef::kType); refs.More(); refs.Next()) {
         const LinkRef* const call = refs.Current();
-        if (!call->GetRefee() && !FindLinkRefInList(m_unit->m_linkObj->GetRefs(), call->Identity(), kLinkBaseType, false)) {
+        if (!call->GetRefee() && !IsNamed(*call, m_unit->m_linkObj)) {
             m_misfit = "its code calls " + call->Identity().GetDelimitedName() + ", which it doesn't name";
             return LoadFailure(kCorruptErr, kLoadBadDataLinks);
         }

@@ -223,19 +223,51 @@ private:
 
 }  // namespace
 
-const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict)
+static bool IsByName(const HostAccessEntry& entry)
 {
+    const uint32_t kind = entry.kind & kAccessKindMask;
+    return kind == kHostName || kind == kHostDomain;
+}
+
+static bool Decides(Peer& peer, const HostAccessEntry& entry, bool strict)
+{
+    const std::optional<bool> fits = peer.Fits(entry);
+    return fits ? *fits : strict && !(entry.kind & kAccessAllowed);
+}
+
+// Nothing: an entry by name may decide otherwise. A name can take long to look up, and perhaps nobody answers for it.
+static std::optional<const HostAccessEntry*> FindWithoutNames(UHandle list, uint32_t ip, bool strict)
+{
+    const auto says = [](const HostAccessEntry* entry) { return entry ? entry->kind & (kAccessAllowed | kAccessControls) : 0; };
     Peer peer(ip);
     const auto entries = EntriesOf<HostAccessEntry>(list);
-    for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
-        const std::optional<bool> fits = peer.Fits(*entry);
-        if (fits ? *fits : strict && !(entry->kind & kAccessAllowed))
-            return &*entry;
-    }
-    return nullptr;
+    const auto found = std::find_if(entries.rbegin(), entries.rend(), [&](const auto& entry) { return !IsByName(entry) && Decides(peer, entry, strict); });
+    const HostAccessEntry* const entry = found == entries.rend() ? nullptr : &*found;
+    const bool isSettled = std::all_of(entries.rbegin(), found, [&](const auto& later) { return !IsByName(later) || says(&later) == says(entry); });
+    return isSettled ? std::optional(entry) : std::nullopt;
+}
+
+const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict)
+{
+    if (const auto known = FindWithoutNames(list, ip, strict))
+        return *known;
+    Peer peer(ip);
+    const auto entries = EntriesOf<HostAccessEntry>(list);
+    const auto found = std::find_if(entries.rbegin(), entries.rend(), [&](const auto& entry) { return Decides(peer, entry, strict); });
+    return found == entries.rend() ? nullptr : &*found;
 }
 
 static bool Allows(const HostAccessEntry* entry) { return entry && entry->kind & kAccessAllowed; }
+
+// By which it is known, too. Nothing: it isn't this machine.
+static std::optional<uint32_t> OtherOwnAddress(uint32_t ip)
+{
+    uint32_t own = 0;
+    const uint8_t noName[] = {0};
+    if (NCStrToIPs(noName, &own) || (ip != kThisMachine && ip != own))
+        return std::nullopt;
+    return ip == own ? kThisMachine : own;
+}
 
 bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict)
 {
@@ -243,11 +275,8 @@ bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict)
         return false;
     if (Allows(FindAccessEntry(list, ip, strict)))
         return true;
-    uint32_t own = 0;
-    const uint8_t noName[] = {0};
-    if (NCStrToIPs(noName, &own) || (ip != kThisMachine && ip != own))
-        return false;
-    return Allows(FindAccessEntry(list, ip == own ? kThisMachine : own, strict));
+    const auto other = OtherOwnAddress(ip);
+    return other && Allows(FindAccessEntry(list, *other, strict));
 }
 
 bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
@@ -256,12 +285,11 @@ bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
     return entry && entry->kind & kAccessControls;
 }
 
-bool HasHostNames(UHandle list)
+bool NeedsNames(UHandle list, uint32_t ip, bool strict)
 {
-    return std::ranges::any_of(EntriesOf<HostAccessEntry>(list), [](const HostAccessEntry& entry) {
-        const uint32_t kind = entry.kind & kAccessKindMask;
-        return kind == kHostName || kind == kHostDomain;
-    });
+    const auto known = FindWithoutNames(list, ip, strict);
+    const auto other = known && !Allows(*known) ? OtherOwnAddress(ip) : std::nullopt;
+    return !known || (other && !FindWithoutNames(list, *other, strict));
 }
 
 static MgErr BuildListOfSetting(int32_t number, UHandle* list)

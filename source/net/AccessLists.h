@@ -63,7 +63,7 @@ extern HostNames gHostNames;
 const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict);
 bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict);  // this machine's own addresses count as one
 bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict);
-bool HasHostNames(UHandle list);
+bool NeedsNames(UHandle list, uint32_t ip, bool strict);  // false: these two answer at once for the address
 
 // A file with several names is refused by each of them. Where more files than these lie below a pattern that refuses, nobody looks
 // through them all while others wait: files with several names are refused then, wherever they are asked for.

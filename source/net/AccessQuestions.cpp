@@ -4,18 +4,26 @@
 #include "core/memory/LettingGo.h"
 #include "net/Errands.h"
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <span>
+#include <vector>
 
 namespace {
 
+struct Asker {
+    AccessRulesNow rulesNow;
+    AccessAnswer answer;
+};
+
 struct Question {
     AccessRules rules;
-    AccessRulesNow rulesNow;
     uint32_t ip;
-    AccessAnswer answer;
+    std::vector<Asker> askers;  // main loop
     bool isAllowed = false;
+    std::atomic<bool> isAnswered = false;
 };
+using QuestionPtr = std::shared_ptr<Question>;
 
 }  // namespace
 
@@ -23,21 +31,52 @@ static bool Allow(const AccessRules& rules, uint32_t ip) { return rules.allow(ru
 
 static std::span<const uint8_t> BytesOf(UHandle list) { return list ? std::span<const uint8_t>(*list, DSGetHandleSize(list)) : std::span<const uint8_t>(); }
 
-static bool StillHold(const Question& question)
+static bool AreSame(const AccessRules& a, const AccessRules& b)
 {
-    const LettingGo reserve;
-    const AccessRules now = question.rulesNow();
-    return now.strict == question.rules.strict && std::ranges::equal(BytesOf(now.list), BytesOf(question.rules.list));
+    return a.strict == b.strict && a.allow == b.allow && std::ranges::equal(BytesOf(a.list), BytesOf(b.list));
 }
 
-static void Answer(const Question& question)
+static void Answer(const Question& question, const Asker& asker)
 {
     bool isOutdated = true;
-    (void)CodeOf([&] { isOutdated = !StillHold(question); });
+    (void)CodeOf([&] {
+        const LettingGo reserve;
+        isOutdated = !AreSame(asker.rulesNow(), question.rules);
+    });
     if (isOutdated)
-        AskAccessList(question.rulesNow, question.ip, question.answer);
+        AskAccessList(asker.rulesNow, question.ip, asker.answer);
     else
-        question.answer(question.isAllowed);
+        asker.answer(question.isAllowed);
+}
+
+// Who tries again and again because nobody answers for his name takes no more of the threads than who comes once.
+static QuestionPtr FindOpenQuestion(std::vector<std::weak_ptr<Question>>& open, const AccessRules& rules, uint32_t ip)
+{
+    std::erase_if(open, [](const auto& question) { return question.expired(); });
+    for (const auto& each : open)
+        if (const QuestionPtr question = each.lock(); question && !question->isAnswered && question->ip == ip && AreSame(question->rules, rules))
+            return question;
+    return nullptr;
+}
+
+static void LookUp(AccessRules rules, uint32_t ip, const Asker& asker)
+{
+    static std::vector<std::weak_ptr<Question>> open;
+    if (const QuestionPtr same = FindOpenQuestion(open, rules, ip))
+        return same->askers.push_back(asker);
+    const QuestionPtr question(new Question{std::move(rules), ip, {asker}});
+    open.reserve(open.size() + 1);
+    const auto work = [=] {
+        question->isAllowed = Allow(question->rules, ip);
+        question->isAnswered = true;
+    };
+    const auto answerAll = [=] {
+        question->isAnswered = true;  // also when there was no memory
+        for (const Asker& each : question->askers)
+            Answer(*question, each);
+    };
+    SendOnErrand(work, answerAll, ErrandFor::kNewcomers);
+    open.push_back(question);
 }
 
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer)
@@ -46,9 +85,8 @@ void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer)
     const MgErr err = CodeOf([&]() -> MgErr {
         const LettingGo reserve;  // who is here already doesn't have to go because memory is short
         AccessRules rules = rulesNow();
-        if (HasHostNames(rules.list)) {
-            const auto question = std::make_shared<Question>(std::move(rules), rulesNow, ip, answer);
-            SendOnErrand([=] { question->isAllowed = Allow(question->rules, ip); }, [=] { Answer(*question); }, ErrandFor::kNewcomers);
+        if (NeedsNames(rules.list, ip, rules.strict)) {
+            LookUp(std::move(rules), ip, {rulesNow, answer});
             return kInProgressErr;
         }
         isAllowed = Allow(rules, ip);

@@ -25,6 +25,7 @@ using ErrandPtr = std::unique_ptr<Errand>;
 
 class Errands {
 public:
+    explicit Errands(int32_t mostThreads) : m_mostThreads(mostThreads) {}
     void Add(ErrandPtr errand);  // std::bad_alloc
     bool AreDone();
 
@@ -36,6 +37,7 @@ private:
 
     Lock<"errands"> m_lock;
     std::deque<ErrandPtr> m_waiting;
+    const int32_t m_mostThreads;
     int32_t m_threads = 0;  // each ends when nothing waits
     std::vector<int32_t> m_tasks;  // the same, and those that are about to end
 };
@@ -103,7 +105,7 @@ void Errands::Add(ErrandPtr errand)
     {
         const std::lock_guard hold(m_lock);
         m_waiting.push_back(std::move(errand));
-        needsThread = m_threads < kErrandThreads;
+        needsThread = m_threads < m_mostThreads;
         m_threads += needsThread;
     }
     ThThread thread = nullptr;
@@ -113,7 +115,8 @@ void Errands::Add(ErrandPtr errand)
 
 static Errands& ErrandsOf(ErrandFor whom)
 {
-    static Errands* const errands = new Errands[3];  // for ever: a look-up may outlast the engine
+    // Each newcomer waits for his own name only, unless a crowd comes. For ever: a look-up may outlast the engine.
+    static Errands* const errands = new Errands[]{Errands(8), Errands(64), Errands(8)};
     return errands[int32_t(whom)];
 }
 

@@ -6,7 +6,6 @@
 #include <functional>
 
 enum class ErrandFor { kPrograms, kNewcomers, kDevices };
-constexpr int32_t kErrandThreads = 8;  // for each of them
 
 // The second, which may be null, is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
 void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom = ErrandFor::kPrograms);

@@ -41,6 +41,12 @@ uint32_t ServerParamVectorRequest::Ref() const
     return connection ? connection->GetAppRefnum() : 0;
 }
 
+Caller ServerParamVectorRequest::Client()
+{
+    const auto connection = ResolveConnection();
+    return {.mayBeHost = m_mayBeHost.value_or(false), .machine = connection ? connection->Peer().ip : 0, .cameBy = Context(), .refnums = this};
+}
+
 static int32_t ClassOf(const TDR& refnum) { return TDRJQObjDAZu(TDRRefnum(refnum).GetDAZu()).GetClassID(); }
 
 // What comes with the request is subject to the same rule as the addressee. In variants anything may lie: there it leads nowhere.

@@ -19,7 +19,7 @@ protected:
     Addressee To() const { return m_addressee; }
     bool HasOwnFlags() const { return m_addressee == Addressee::kPlugInObject || m_addressee == Addressee::kExternalObject; }
     uint32_t Ref() const;  // of an application: that of the connection, unless the client named another one
-    Caller Client() { return {.mayBeHost = m_mayBeHost.value_or(false), .cameBy = Context(), .refnums = this}; }
+    Caller Client();
     void ReadAddressee(TCPPacketInflateHelper& reader);  // an error: the client was never given him
     void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t expected, const ParamVector::TypeOf& typeOf);
     // For an answer that comes later: the request answers then, and ends.

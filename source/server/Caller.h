@@ -11,6 +11,7 @@ class LinkIdentity;
 struct Caller {
     bool isLocal = false;               // a program of this engine, or outside code in it: nothing is refused to them
     bool mayBeHost = false;             // his machine may be a development host
+    uint32_t machine = 0;               // its address; 0: this one, or nobody asks
     const JQContext* cameBy = nullptr;  // the application by whose port he came. Null: for him the rules of each place hold alone
     IRefnumExchange* refnums = nullptr; // of flattened values, which are texts for all others. Null: they are this engine's
 

@@ -33,6 +33,24 @@ static void EndRefsOf(const AppRefCore* app)
     });
 }
 
+uint32_t ThisApp::Hold(const Caller& caller)
+{
+    m_holds[caller.machine]++;
+    return GetContext()->AddAppServerIncDecMethodRefCount();
+}
+
+MgErr ThisApp::LetGo(const Caller& caller, uint32_t* left)
+{
+    const auto own = m_holds.find(caller.machine);
+    if (own == m_holds.end() && !m_holds.empty() && !caller.mayBeHost)
+        return kForbiddenErr;
+    const auto hold = own == m_holds.end() ? m_holds.begin() : own;
+    if (hold != m_holds.end() && !--hold->second)
+        m_holds.erase(hold);
+    *left = GetContext()->ReleaseAppServerIncDecMethodRefCount();
+    return kNoErr;
+}
+
 ThisApp::~ThisApp()
 {
     EndRefsOf(this);

@@ -1,6 +1,7 @@
 // The application of this engine, as clients reach it: one object for each context, which owns it.
 #pragma once
 #include "server/AppRefCore.h"
+#include <map>
 
 class ThisApp final : public AppRefCore {
 public:
@@ -9,6 +10,9 @@ public:
 
     uint32_t GetSelfRef() const { return m_selfRef; }  // lives as long as the object; 0: no memory
     uint32_t CreateJQAppReference();                   // a further refnum. 0: no memory, or the context ends
+    // Keeps the context without a refnum, until somebody lets it go: also when the connection has ended by which he asked for it.
+    uint32_t Hold(const Caller& caller);               // how many hold it now. std::bad_alloc
+    MgErr LetGo(const Caller& caller, uint32_t* left); // kForbiddenErr: only others hold it, and he may be no development host
 
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
     MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
@@ -56,4 +60,5 @@ public:
 
 private:
     uint32_t m_selfRef;
+    std::map<uint32_t, uint32_t> m_holds;  // how many each machine has
 };

@@ -92,9 +92,11 @@ int32_t NormalKQGoProc(DSHeader* header)
     return 0;
 }
 
-// The callee element, about to run that part of the unit's code.
+// The callee element, about to run that part of the unit's code. Null: the code has none.
 static QElement* CalleeAt(DSHeader* header, int32_t codeOffset)
 {
+    if (codeOffset < 0)
+        return nullptr;
     header->entry.callee.resumePoint = header->codeBase + codeOffset;
     header->resume = 0;
     return &header->entry.callee;

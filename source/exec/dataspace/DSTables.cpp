@@ -2,10 +2,28 @@
 #include "types/core/descriptors/TDUtilities.h"
 #include <algorithm>
 
-std::vector<DSTableUse> TablesOf(const DSInit& init)
+bool HasRoomFor(const DSTM& map, const DSTableUse& table)
 {
+    if (table.place <= 0 || uint32_t(table.place) >= map.GetSize() || !map.GetTME(table.place).HasStorage())
+        return false;
+    return !table.isInOneEntry || (table.size >= 0 && table.size <= map.GetTME(table.place).GetTD().DataSize());
+}
+
+// With an index there may be fewer entries than nodes.
+static int64_t EntriesOfNodes(DSHeader* header)
+{
+    const DSInit& init = *DSInitBlock(header);
+    const DSTableUse index{"", init.debugIndexPlace, init.debugNodeCount * int64_t(kDebugIndex.recordSize)};
+    if (init.debugNodeCount < 2 || !init.debugIndexPlace || !HasRoomFor(*header->typeMap, index))
+        return init.debugNodeCount;
+    const auto* const entries = DSDatum<const uint32_t>(header, header->typeMap->GetDSOffset(init.debugIndexPlace));
+    return int64_t(*std::max_element(entries + 1, entries + init.debugNodeCount)) + 1;
+}
+
+std::vector<DSTableUse> TablesOf(DSHeader* header)
+{
+    const DSInit& init = *DSInitBlock(header);
     const struct { const char* name; bool isUsed; const DSTableKind& kind; } kinds[] = {
-        {"the nodes", true, kDebugTable},
         {"the index of the nodes", init.debugIndexPlace != 0 && init.debugNodeCount != 0, kDebugIndex},
         {"the first nodes", true, kStartNodes},
         {"the wires", init.afterProbes != 0, kSignals},
@@ -18,6 +36,8 @@ std::vector<DSTableUse> TablesOf(const DSInit& init)
         {"the profiler's results", init.profilerResultsPlace >= 0, kProfilerResults},
     };
     std::vector<DSTableUse> tables;
+    if (init.debugNodeCount)
+        tables.push_back({"the nodes", init.debugTablePlace, EntriesOfNodes(header) * kDebugTable.recordSize});
     for (const auto& [name, isUsed, kind] : kinds)
         if (const int64_t count = isUsed ? init.*kind.count : 0)
             tables.push_back({name, init.*kind.place, count * kind.recordSize});
@@ -68,7 +88,7 @@ std::vector<DSRange> RangesOfEngine(DSHeader* header)
         return ranges;
     const DSInit& init = *DSInitBlock(header);
     ranges[0].end += int32_t(sizeof(DSInit));
-    for (const DSTableUse& table : TablesOf(init))
+    for (const DSTableUse& table : TablesOf(header))
         if (table.place != init.callOffsetsPlace)
             ranges.push_back(RangeOf(header, table));
     if (init.fpElementTablePlace >= 0)

@@ -36,7 +36,8 @@ struct DSTableUse {
     int64_t size;               // negative: a wrong count
     bool isInOneEntry = true;
 };
-std::vector<DSTableUse> TablesOf(const DSInit& init);  // that a unit has
+std::vector<DSTableUse> TablesOf(DSHeader* header);  // that a unit has
+bool HasRoomFor(const DSTM& map, const DSTableUse& table);
 
 // Of a unit that was read from its file, also before its first preparation for running. The table of calls is one of places, which the
 // linker fills: it stands apart, and is empty without calls.

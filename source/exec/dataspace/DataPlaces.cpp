@@ -12,8 +12,21 @@ static uint32_t EntryBefore(const DSTM& map, int32_t offset)
     return next == entries.begin() ? 0 : uint32_t(next - entries.begin()) - 1;
 }
 
+// Programs have no addresses in their own values: what has some is a record of the engine's.
+static bool HasAddresses(const TDR& type)
+{
+    const TDRCluster record(type);
+    for (uint32_t i = 0; i < record.GetNumElts(); i++)
+        if (record.GetEltTD(i).IsPtr())
+            return true;
+    return type.IsPtr() || type.IsPtrTo();
+}
+
 // What such bytes refer to belongs to whoever writes them.
-static bool IsPlain(const TDR& type) { return type.IsSizedBlock() || type.IsTypeBlock() || (type.IsRepeatedBlock() && !type.DataShapeOne()); }
+static bool IsPlain(const TDR& type)
+{
+    return type.IsSizedBlock() || type.IsTypeBlock() || (!type.DataShapeOne() && (type.IsRepeatedBlock() || HasAddresses(type)));
+}
 
 bool IsPlainBlockAt(const DataSpace* dataSpace, int32_t offset, int64_t size)
 {

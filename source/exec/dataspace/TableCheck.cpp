@@ -9,6 +9,7 @@
 #include "types/kinds/containers/StridedData.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "types/kinds/containers/TDSubArray.h"
 #include <algorithm>
 
 namespace {
@@ -41,12 +42,6 @@ private:
     }
     bool IsEntry(int32_t index) const { return index > 0 && uint32_t(index) < m_map.GetSize(); }
     bool IsPlain(int32_t offset, int64_t size) const { return offset % 4 == 0 && IsPlainBlockAt(m_space, offset, size); }
-    bool HasRoom(const DSTableUse& table) const
-    {
-        if (!IsEntry(table.place) || !m_map.GetTME(table.place).HasStorage())
-            return false;
-        return !table.isInOneEntry || table.size <= m_map.GetTME(table.place).GetTD().DataSize();
-    }
     // For what nothing else may lie over.
     bool Claim(int32_t offset, int64_t size, const char* what, int32_t element = kNoElement)
     {
@@ -90,16 +85,21 @@ private:
     std::string m_misfit;
 };
 
-void TableCheck::CheckStart() { Expect(Claim(sizeof(DSHeader), sizeof(DSInit), "the start block"), "the start block"); }
+// It has its place, and some describe it as a row or a record of numbers.
+void TableCheck::CheckStart()
+{
+    constexpr int32_t kEntry = 1, kBegin = sizeof(DSHeader);
+    const TDR type = IsEntry(kEntry) ? m_map.GetTME(kEntry).GetTD() : TDR();
+    const DSTableUse start{"the start block", kEntry, sizeof(DSInit)};
+    Expect(HasRoomFor(m_map, start) && m_map.GetDSOffset(kEntry) == kBegin && !type.DataShapeOne(), start.name);
+    m_claims.push_back({{kBegin, kBegin + int32_t(start.size)}, start.name, kNoElement, m_claims.size()});
+}
 
 void TableCheck::CheckTables()
 {
-    for (const DSTableUse& table : TablesOf(*m_init))
-        Expect(HasRoom(table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
-    Expect(m_init->clumpCount || !HasRoom({"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");  // the code has some
-    if (m_misfit.empty() && m_init->debugIndexPlace)
-        for (const int32_t node : Table<const int32_t>(m_init->debugIndexPlace, m_init->debugNodeCount))
-            Expect(uint32_t(node) < uint32_t(m_init->debugNodeCount), "the index of the nodes");
+    for (const DSTableUse& table : TablesOf(m_header))
+        Expect(HasRoomFor(m_map, table) && Claim(m_map.GetDSOffset(table.place), table.size, table.name), table.name);
+    Expect(m_init->clumpCount || !HasRoomFor(m_map, {"", m_init->clumpsPlace, sizeof(QElement)}), "the clumps");  // the code has some
 }
 
 void TableCheck::CheckCode()
@@ -107,7 +107,8 @@ void TableCheck::CheckCode()
     const IKQExecutionState* const state = DSExecutionState(m_header);
     const uint32_t size = uint32_t(AlignedBlockRecordSize(state ? state->CodeBlock() : nullptr));
     const auto isInside = [=](int32_t offset) { return !size || uint32_t(offset) < size; };
-    Expect(isInside(m_init->entryCode) && isInside(m_init->resumeCode) && isInside(m_init->retryCode), "the places in its code");
+    const auto isInsideOrNone = [=](int32_t offset) { return offset == -1 || isInside(offset); };  // not all can be suspended
+    Expect(isInside(m_init->entryCode) && isInsideOrNone(m_init->resumeCode) && isInsideOrNone(m_init->retryCode), "the places in its code");
     for (const FPDCOInfoTableEntry& element : Elements())
         ExpectOfElement(isInside(element.toOperateHook) && isInside(element.fromOperateHook) &&
                             (element.copyProcIdx != kCustomCopyProc || isInside(element.customCopyOffset)),
@@ -158,12 +159,15 @@ void TableCheck::CheckValues(const FPDCOInfoTableEntry& element)
     };
     ExpectOfElement(!element.valueSlot || fits(element.valueSlot, sizeof(void*), "the pointer"), element.dcoIdx, "the pointer");
     const int64_t viewSize = sizeof(void*) + element.nDims * sizeof(StridedDimension);
-    ExpectOfElement(!element.arrayView || (element.hdrSize && fits(element.arrayView, viewSize, "the array view")), element.dcoIdx, "the array view");
+    const auto isView = [&] { return type.IsArrayOnly() && HasDatumAt(m_space, element.arrayView, TDRSubArray(TDRArrayBase(type))); };
+    ExpectOfElement(!element.arrayView || isView() || (element.hdrSize && fits(element.arrayView, viewSize, "the array view")), element.dcoIdx, "the array view");
 }
 
-// Callers hand over what the connector pane says.
+// Callers hand over what the connector pane says. For another pane than that of its code a unit has no call record: nobody calls it.
 bool TableCheck::FitsTerminal(int32_t terminal, const TDR& type) const
 {
+    if (m_init->paramTable <= 0 || m_init->paramCount != ExecUnits().CPTMNumParams(m_header->unit))
+        return true;
     const TDR* const pane = ExecUnits().GetCPTM(m_header->unit);
     const TDRFunction terminals(pane ? *pane : TDR());
     return uint32_t(terminal) < terminals.GetNumElts() && HasSameData(terminals.GetEltTD(terminal), type);
@@ -182,14 +186,18 @@ void TableCheck::CheckLists()
         Expect((entry & ~kConditionalElement) < uint32_t(init.fpElementCount), "the lists");
 }
 
+// They are only read.
 void TableCheck::CheckWires()
 {
+    const auto isThere = [this](int32_t place, const TDR& type) {
+        return type.DataShapeOne() ? HasDatumAt(m_space, place, type) : DSOffsetInBounds(m_space, place, type.DataSize());
+    };
     for (const DSSignal& signal : Table<const DSSignal>(m_init->afterProbesPlace, m_init->afterProbes ? m_init->afterProbeCount : 0)) {
         if (!signal.storage)
             continue;
         const int32_t type = int32_t(signal.type & INT32_MAX), place = int32_t(signal.storage & kSignalOffset);
         const bool isPointer = signal.storage & kSignalIsPointer;
-        Expect(IsEntry(type) && (isPointer ? IsPlain(place, sizeof(void*)) : HasDatumAt(m_space, place, m_map.GetTME(type).GetTD())), "the wires");
+        Expect(IsEntry(type) && (isPointer ? IsPlain(place, sizeof(void*)) : isThere(place, m_map.GetTME(type).GetTD())), "the wires");
     }
 }
 

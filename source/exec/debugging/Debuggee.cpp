@@ -164,13 +164,13 @@ private:
         const int32_t count = m_init->debugNodeCount;
         m_init->debugTable = Locate(kDebugTable);
         const int32_t* const map = m_init->debugIndexPlace ? DSDatum<int32_t>(m_header, Locate(kDebugIndex)) : nullptr;
-        auto* const entries = DSDatum<uint8_t[8]>(m_header, m_init->debugTable);
-        m_header->debugTable = new (std::nothrow) DSTable{count, entries, map};
+        m_header->debugTable = new (std::nothrow) DSTable{count, DSDatum<uint8_t[8]>(m_header, m_init->debugTable), map};
         m_header->debugNodeCount = m_header->debugTable ? count : 0;  // without memory nobody can debug it
         const uint8_t ownProbes = m_header->probeUnits ? 1 : 0;
-        for (int32_t i = 0; i < count; i++) {  // what was saved or cloned with it is somebody else's
-            entries[i][kFlags] = 0;
-            entries[i][kProbes] &= ownProbes;
+        for (int32_t node = 0; node < m_header->debugNodeCount; node++) {  // what was saved or cloned with it is somebody else's
+            uint8_t* const entry = EntryOf(m_header, node);
+            entry[kFlags] = 0;
+            entry[kProbes] &= ownProbes;
         }
     }
 

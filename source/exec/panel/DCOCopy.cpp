@@ -205,17 +205,18 @@ static bool IsArrayOf(const TDR& type, bool (*fits)(const TDR& element))
 
 bool FitsDCOCopyRoutine(int32_t index, const TDR& type)
 {
-    constexpr int32_t kBytes[] = {0, 1, 2, 4, 8, 16};
+    constexpr int32_t kBytes[] = {0, 1, 2, 4, 8, 16}, kErrorClusterSize = 12;
     const auto isFlat = [](const TDR& td) { return !td.DataShapeOne(); };
+    const auto isText = [](const TDR& td) { return td.IsStringBase() && !td.IsSubStringOnly(); };  // pictures and tags are kept as texts
     switch (index) {
     case 1: case 2: case 3: case 4: case 5: return isFlat(type) && type.DataSize() >= kBytes[index];
     case 6: return isFlat(type);
-    case 7: case 13: return type.IsStringOnly();
+    case 7: case 13: return isText(type);
     case 8: return type.IsPath();
     case 9: case 10: return IsArrayOf(type, isFlat);
     case 11: return type.IsMDT();
-    case 12: return type.IsErrorCluster(0);
-    case 14: return IsArrayOf(type, [](const TDR& td) { return td.IsStringOnly(); });
+    case 12: return type.IsErrorCluster(1) && type.DataSize() == kErrorClusterSize;
+    case 14: return IsArrayOf(type, isText);
     default: return true;  // those look at the type themselves
     }
 }

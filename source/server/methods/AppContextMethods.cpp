@@ -79,15 +79,27 @@ static MgErr NewApp(const AppMethodCall& call)
     if (call.Has(0) && !err)
         err = GiveApp(call, context->GetThisApp() ? context->GetThisApp()->CreateJQAppReference() : 0);
     if (stays && !err)
-        context->AddAppServerIncDecMethodRefCount();
+        err = CodeOf([&] {
+            ThisApp* const app = context->GetThisApp();  // null without memory for it
+            app ? app->Hold(call.caller) : context->AddAppServerIncDecMethodRefCount();
+            return kNoErr;
+        });
     (void)CloseJQContextObj(&context);  // whoever else holds it keeps it
     return err;
 }
 
-template <bool kHold> static MgErr HoldContext(const AppMethodCall& call)
+static MgErr HoldContext(const AppMethodCall& call)
 {
-    call.Give(0, kHold ? call.context.AddAppServerIncDecMethodRefCount() : call.context.ReleaseAppServerIncDecMethodRefCount());
+    call.Give(0, call.app.Hold(call.caller));
     return kNoErr;
+}
+
+static MgErr LetContextGo(const AppMethodCall& call)
+{
+    uint32_t left = 0;
+    const MgErr err = call.app.LetGo(call.caller, &left);
+    call.Give(0, left);
+    return err;
 }
 
 // -- Names for I/O controls
@@ -288,8 +300,8 @@ std::span<const AppMethod> AppContextMethods()
         {2109, "Read a setting of the target", Takes<GNullTD, GetStringTD, Out<GetStringTD>>, ReadSetting<true>},
         {2110, "Write a setting of the target", Takes<GNullTD, GetStringTD, GetStringTD, GetuL>, WriteSetting<true>, kUsual | kMoreFromHosts},
         {2120, "One", Takes<GetuL>, GiveOne<AppMethodCall>},
-        {2147, "Hold the context", Takes<GetuL>, HoldContext<true>},
-        {2148, "Let the context go", Takes<GetuL>, HoldContext<false>},
+        {2147, "Hold the context", Takes<GetuL>, HoldContext},
+        {2148, "Let the context go", Takes<GetuL>, LetContextGo, kUsual | kMoreFromHosts},
         {2305, "Instantiate a unit", Takes<GetKQObjRefTD, GetPathTD>, Instantiate, kUsual | kHandsOutRefs},
         {2317, "Open a system unit", Takes<GetKQObjRefTD, GetPathTD, GetuL>, OpenSystemKQ, kUsual | kHandsOutRefs},
         {2327, "Configure the web server", Takes<GNullTD, GetPathTD>, ConfigureWebServer, kUsual | kOnlyFromHosts},

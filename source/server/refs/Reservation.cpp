@@ -27,6 +27,13 @@ static void ReserveDS(DataSpace* dataSpace, bool reserve) { GetKQReservationInte
 
 // -- Taking
 
+// Code that was made for another connector pane hasn't got one: nobody could hand over values.
+static bool HasCallRecord(const Gexon* unit)
+{
+    const DataSpace* const data = unit->m_execution.codeBlock && unit->Kind() != kPolyKQ ? unit->m_execution.dataBlock : nullptr;
+    return !data || data->Header()->paramTable;
+}
+
 static MgErr CheckReservation(const KQRef* ref)
 {
     const Gexon* const unit = ref->targetKQ;
@@ -41,7 +48,8 @@ static MgErr CheckReservation(const KQRef* ref)
         return ref->kqroFlags & kKqroAccessDenied ? kLibraryAccessErr : kNeedsFriendsErr;
     if (state == kKQBad)
         return kKQBadErr;
-    return state == kKQActive && !unit->IsReentrant() ? kWrongStateErr : kNoErr;
+    const bool isBusy = state == kKQActive && !unit->IsReentrant();
+    return isBusy || !HasCallRecord(unit) ? kWrongStateErr : kNoErr;
 }
 
 static LinkIdentity CallerOf(const KQRef* ref)

@@ -1,11 +1,19 @@
-// Units with one word of their tables changed: refused, or loaded and run, and the engine goes on. FQ_SOAK tries one word after the other.
+// Units with one word of their tables changed: refused, or loaded and run, and the engine goes on. What their code then does with a word that
+// nothing else in the file confirms is what the file says: the short run leaves such units alone. FQ_SOAK runs all of them, whatever becomes
+// of it, in processes of their own, and tells which words end one.
 #include "engine/support/RunningEngine.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "loading/SavedTypeMap.h"
+#include "server/calls/CallKQ.h"
+#include "support/Program.h"
 #include "support/Sequences.h"
 #include "support/UnitTables.h"
 #include <algorithm>
 #include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <iostream>
 #include <map>
 
 namespace {
@@ -144,6 +152,65 @@ TEST_F(ChangedTables, AreRefusedOrRun)
     });
     EXPECT_GT(refused, 0);
     EXPECT_GT(loaded, 0);
+}
+
+// One process after the other: each goes on behind the word that has ended the one before, or has held it up.
+constexpr const char *kFirstWord = "FQ_FIRST_WORD", *kWordIsNext = "Changed word ", *kAllWordsAreDone = "none: all are done";
+
+TEST_F(ChangedTables, InAProcessOfTheirOwn)
+{
+    const char* const first = std::getenv(kFirstWord);
+    if (!first)
+        GTEST_SKIP() << "another test starts it";
+    for (size_t i = std::strtoul(first, nullptr, 10); i < m_places.size(); i++) {
+        Sequence sequence{uint32_t(i)};
+        std::cout << kWordIsNext << i << ": " << m_places[i].unit << ", table " << m_places[i].table - kUnitTables << ", at " << m_places[i].offset << std::endl;
+        if (Gexon* const unit = LoadChanged(m_places[i], sequence)) {
+            RunForAMoment(unit, sequence);
+            RemoveUnit(unit);
+        }
+        m_lines.Take();
+    }
+    std::cout << kWordIsNext << kAllWordsAreDone << std::endl;
+}
+
+TEST(AllChangedTables, AreRarelyMoreThanTheirCodeBears)
+{
+    if (!SoakTime())
+        GTEST_SKIP() << "for long runs (FQ_SOAK)";
+    const std::string own = std::filesystem::read_symlink("/proc/self/exe");
+    int32_t words = 0, bad = 0;
+    for (bool isDone = false; !isDone;) {
+        setenv(kFirstWord, std::to_string(words).c_str(), true);
+        Program process(own.c_str(), "--gtest_filter=ChangedTables.InAProcessOfTheirOwn");
+        process.patience = std::chrono::seconds(30);  // for each
+        while (process.WaitFor(kWordIsNext)) {}
+        const std::string& seen = process.Seen();
+        isDone = seen.find(kAllWordsAreDone) != seen.npos;
+        const size_t last = isDone ? seen.rfind(kWordIsNext, seen.find(kAllWordsAreDone) - std::strlen(kWordIsNext) - 1) : seen.rfind(kWordIsNext);
+        ASSERT_NE(last, seen.npos) << seen;
+        const std::string word = seen.substr(last, seen.find('\n', last) - last);
+        words = std::stoi(word.substr(std::string(kWordIsNext).size())) + 1;
+        if (!isDone)
+            bad++, std::cout << word << std::endl;
+    }
+    std::cout << bad << " of " << words << " end the engine, or never end" << std::endl;
+    EXPECT_LT(bad, words / 100);
+}
+
+// Its code was made for another connector pane.
+TEST_F(ChangedTables, AreNotCalledWithoutACallRecord)
+{
+    constexpr size_t kNumberOfParameters = 12 * sizeof(int32_t);
+    Place("sum.kq");
+    ChangeTable("/c/sum.kq", *std::ranges::find(kUnitTables, MakeQuadChar("DFDS"), &UnitTable::type), [&](const std::string& bytes) {
+        std::string plain = Unpacked(bytes);
+        WriteBE32(&plain[kNumberOfParameters], 3);
+        return std::optional(Packed(plain));
+    });
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    EXPECT_EQ(CallInstrumentInApp(GetMyComputerJQContext()->GetImportedHandle(), &path, {}), kWrongStateErr);
+    RunUntil([] { return !Find("/c/sum.kq"); });
 }
 
 // The same line for whoever wants the unit: people, hosts and clients.

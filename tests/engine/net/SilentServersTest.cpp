@@ -125,3 +125,73 @@ TEST_F(SilentNameServer, KeepsNoHostOutWhoseRuleIsAName)
     TestHost host(PortForHosts(), [](const auto& done) { RunUntil(done); });
     EXPECT_EQ(host.Establish(), 0u);
 }
+
+namespace {
+
+// Only this machine has a name. Whoever asks for that of another one waits until the test is over.
+class NamelessMachines : public OutsideCode {
+protected:
+    NamelessMachines() : OutsideCode("RT_FPProtocol.Port=0\n") {}
+
+    void TearDown() override
+    {
+        s_answers = true;
+        s_answers.notify_all();
+        m_hosts.clear();
+        RunUntil([] { return !s_waiting; });
+        OutsideCode::TearDown();
+        gHostNames = m_real;
+    }
+    TestHost& Connect(uint32_t from)
+    {
+        const uint16_t port = GetMyComputerJQContext()->GetRTProtocol()->Port();
+        return *m_hosts.emplace_back(std::make_unique<TestHost>(port, [](const auto& done) { RunUntil(done); }, from));
+    }
+    static void LetIn(const std::vector<std::string>& patterns)
+    {
+        AccessSetting& hosts = *GetAccessSetting(233);
+        ASSERT_EQ(SetAppAccessList(patterns, AccessListKind::kHosts, {233, nullptr}, &hosts.rules, nullptr, hosts.defaultRules), kNoErr);
+    }
+
+    static constexpr uint32_t kThis = 0x7F000001;
+    static inline std::atomic<int32_t> s_waiting = 0;
+
+private:
+    static std::string NameOf(uint32_t ip)
+    {
+        if (ip == kThis)
+            return "panel.example";
+        s_waiting++;
+        (void)Component<IJQMain>::Get().WPostUserProc({.proc = [](void*, void*, void*, void*) {}});  // so that the test sees it
+        s_answers.wait(false);
+        s_waiting--;
+        return "";
+    }
+    static std::vector<uint32_t> AddressesOf(const std::string& name) { return {kThis}; }
+
+    static inline std::atomic<bool> s_answers = false;
+    const TimeLimit m_limit;
+    const HostNames m_real = std::exchange(gHostNames, {NameOf, AddressesOf});
+    std::vector<std::unique_ptr<TestHost>> m_hosts;
+};
+
+}  // namespace
+
+TEST_F(NamelessMachines, KeepNoOtherOut)
+{
+    constexpr int32_t kMachines = 12;
+    LetIn({"+*.example"});
+    for (int32_t i = 1; i <= kMachines; i++) {
+        Connect(kThis + uint32_t(i));
+        RunUntil([=] { return s_waiting == i; });
+    }
+    Connect(kThis + 1);  // again
+    EXPECT_EQ(Connect(kThis).Establish(), 0u);
+    EXPECT_EQ(s_waiting, kMachines);
+}
+
+TEST_F(NamelessMachines, ComeInByTheirAddresses)
+{
+    LetIn({"+127.0.0.2", "+*.example"});
+    EXPECT_EQ(Connect(kThis + 1).Establish(), 0u);
+}

@@ -238,6 +238,29 @@ TEST_F(ClientRights, OpenNoOtherDoor)
     EXPECT_EQ(client.Open(0, "/c/tally.kq"), kNoErr);
 }
 
+// An application stays as long as somebody holds it, and another client can't take it away from him. He himself may have lost his connection.
+TEST_F(ClientRights, EndNoApplicationThatOthersHold)
+{
+    constexpr uint32_t kHold = 2147, kLetGo = 2148;
+    RightsClient &holder = Connect(), &stranger = Connect(0x7F000003), &host = Connect(kHostsAddress);
+    uint32_t holders = 0;
+    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr) << "there is nothing to let go";
+    for (const uint32_t expected : {1u, 2u, 3u}) {
+        EXPECT_EQ(holder.Call(kHold, {Wanted(GetuL())}, &holders), kNoErr);
+        EXPECT_EQ(holders, expected);
+    }
+    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}), kForbiddenErr);
+    EXPECT_EQ(stranger.Call(kHold, {Wanted(GetuL())}), kNoErr);
+    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}), kNoErr);
+    EXPECT_EQ(stranger.Call(kLetGo, {Wanted(GetuL())}), kForbiddenErr);
+    EXPECT_EQ(host.Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr);
+    EXPECT_EQ(holders, 2u);
+    for (const uint32_t expected : {1u, 0u}) {
+        EXPECT_EQ(Connect().Call(kLetGo, {Wanted(GetuL())}, &holders), kNoErr);
+        EXPECT_EQ(holders, expected);
+    }
+}
+
 // The engine has applications of its own, which have no rules, and makes new ones.
 TEST_F(ClientRights, AreTheSameInAllApplications)
 {

@@ -1,8 +1,14 @@
 #include "exec/dataspace/TableCheck.h"
 #include "support/DebugLines.h"
 #include "support/TestKQ.h"
+#include "types/catalogue/BuiltInTDs.h"
+#include "types/core/CallTypeMap.h"
 #include "types/kinds/containers/TDArray.h"
+#include "types/kinds/containers/TDPtr.h"
+#include "types/kinds/containers/TDSubArray.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "types/kinds/refnums/TDTag.h"
+#include "types/kinds/texts/TDPict.h"
 #include "types/kinds/texts/TDString.h"
 
 namespace {
@@ -59,6 +65,32 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Panel(2).flags = kFPDCOBound | 0;
              unit.Panel(2).valueSlot = unit.Panel(0).valueSlot;
          }},
+        {"a call record with its fields", [](CheckedKQ& unit) { unit.Init().paramTablePlace = unit.Add(MakeParamTableClusterTD(3)); }},
+        {"the longer record of older versions, with the fields of its status", [](CheckedKQ& unit) {
+             TDWCluster record(nullptr);
+             record << GetDCOOpDataFlagsDiagTD();
+             for (int32_t value = 0; value < 5; value++)
+                 record << GetiL();
+             FPDCOInfoTableEntry& element = unit.Panel(0);
+             element.tmi = unit.Add(TDRCluster(record));
+             element.statusOffset = unit.Place(element.tmi);
+             element.transferOffset = element.statusOffset + int32_t(sizeof(FPDCOStatus)) + 4;
+             element.opDataOffset = element.transferOffset + 4;
+         }},
+        {"pointers that are called so", [](CheckedKQ& unit) { unit.Panel(0).valueSlot = unit.Place(unit.Add(TDRPtr(""))); }},
+        {"a pane that has changed since", [](CheckedKQ& unit) { unit.terminalsOfPane = 2, unit.Panel(0).connNum = 1, unit.Panel(2).connNum = 3; }},
+        {"nodes that share entries", [](CheckedKQ& unit) {
+             unit.Init().debugNodeCount = 4;
+             unit.Init().debugTablePlace = unit.Add(TDRAlignedBlock(2 * 8, 4));
+             unit.Init().debugIndexPlace = unit.Add(TDRAlignedBlock(4 * 4, 4));
+             static_cast<int32_t*>(DSEntryData(unit.dataSpace, unit.Init().debugIndexPlace))[3] = 1;
+         }},
+        {"a wire among others", [](CheckedKQ& unit) {
+             const int32_t type = unit.Add(GetiL()), signals = unit.Add(TDRAlignedBlock(sizeof(DSSignal), 4));
+             unit.Init().afterProbeCount = unit.Init().afterProbes = 1;
+             unit.Init().afterProbesPlace = signals;
+             *DSDatum<DSSignal>(unit.Header(), unit.Place(signals)) = {uint32_t(unit.Place(unit.Add(TDRAlignedBlock(64, 4))) + 8), uint32_t(type)};
+         }},
         {"no panel", [](CheckedKQ& unit) { unit.Init().fpElementTablePlace = -1, unit.Init().fpElementCount = 0; }},
         {"another connector pane", [](CheckedKQ& unit) { unit.terminalsOfPane = 5; }},
     };
@@ -69,6 +101,23 @@ TEST(TableCheck, TakesUnusualLayouts)
         c.change(unit);
         EXPECT_EQ(FindMisfit(unit.dataSpace), "") << c.name;
     }
+}
+
+TEST(TableCheck, TakesViewsOfArrays)
+{
+    TestKQ unit({{TDRArray(2, GetfD()), 9, false}});
+    unit.MakeDataSpace();
+    uint32_t view = 0;
+    ASSERT_EQ(DataSpaceAddEntry(unit.dataSpace, TDRSubArray(2, GetfD()), &view, 0), kNoErr);
+    static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->arrayView = unit.Map().GetDSOffset(view);
+    EXPECT_EQ(FindMisfit(unit.dataSpace), "");
+}
+
+TEST(TableCheck, TakesWhatIsKeptAsTexts)
+{
+    TestKQ unit({{GetPictTD(), 7, false}, {TDRTag(kAnyTag), 7, false}});
+    unit.MakeDataSpace();
+    EXPECT_EQ(FindMisfit(unit.dataSpace), "");
 }
 
 TEST(TableCheck, SaysWhatDoesNotFit)
@@ -83,6 +132,12 @@ TEST(TableCheck, SaysWhatDoesNotFit)
         {"the clumps", "longer than its block", [](CheckedKQ& unit) { unit.Init().clumpCount = 2; }},
         {"the clumps", "over the elements", [](CheckedKQ& unit) { unit.Init().clumpsPlace = TestKQ::kElements; }},
         {"the clumps", "over the program's own data", [](CheckedKQ& unit) { unit.Init().clumpsPlace = TestKQ::kTerminals; }},
+        {"the nodes", "an index that leads behind them", [](CheckedKQ& unit) {
+             unit.Init().debugNodeCount = 2;
+             unit.Init().debugTablePlace = unit.Add(TDRAlignedBlock(2 * 8, 4));
+             unit.Init().debugIndexPlace = unit.Add(TDRAlignedBlock(2 * 4, 4));
+             static_cast<int32_t*>(DSEntryData(unit.dataSpace, unit.Init().debugIndexPlace))[1] = 2;
+         }},
         {"the calls", "a count without a table", [](CheckedKQ& unit) { unit.Init().callOffsetCount = 1; }},
         {"the lists", "too long", [](CheckedKQ& unit) { unit.Init().countC = 100000; }},
         {"the lists", "a negative count", [](CheckedKQ& unit) { unit.Init().countB = -2, unit.Init().countC = 3; }},
@@ -122,6 +177,7 @@ TEST(TableCheck, KnowsWhereTheCodeEnds)
         TestKQ unit({{GetiL(), kCustomCopyProc}});
         unit.code = NewCodeBlock(64);
         unit.MakeDataSpace();
+        DSInitBlock(unit.Header())->resumeCode = DSInitBlock(unit.Header())->retryCode = -1;  // nothing suspends it
         EXPECT_EQ(FindMisfit(unit.dataSpace), "");
         static_cast<FPDCOInfoTableEntry*>(DSEntryData(unit.dataSpace, TestKQ::kElements))->*offset = 64;
         EXPECT_EQ(FindMisfit(unit.dataSpace), "the routines of panel element 0");
