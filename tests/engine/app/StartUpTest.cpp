@@ -11,6 +11,7 @@
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "support/PrefFile.h"
+#include "support/Sequences.h"
 #include "support/TempRoot.h"
 #include "support/TimeLimit.h"
 #include "types/core/descriptors/Dictionary.h"
@@ -121,6 +122,8 @@ TEST(StartUp, EveryStepMayFail)
 // Who starts it is told which step has failed, and may try again.
 TEST(StartUp, MemoryMayBeShort)
 {
+    if (!SoakTime())
+        GTEST_SKIP() << "for long runs (FQ_SOAK)";
     const TimeLimit limit;  // what one start leaves behind, the next one may wait for
     AppRoot root;
     DebugLines lines;
