@@ -8,6 +8,9 @@
 //
 // A limit is in milliseconds: -1 for none, 0 for not to wait, and below -1 it is refused. Operations that are none of the
 // connection's kind, or whose connection is gone, give kArgErr; one that is under way already, kConnBusyErr.
+//
+// Who waits may be stopped, as the clumps of a unit are. Who stops him sets his mark to 1, and then calls NCEndStoppedWaits; with a mark that was
+// set before, a wait ends as soon as it has begun. Null: nobody does.
 #pragma once
 #include "core/ServiceRegistry.h"
 #include "net/NCAddr.h"
@@ -50,27 +53,30 @@ enum NCReadMode : uint32_t {
 };
 
 // The bytes stay the caller's until the operation is over. *count: how many are wanted; then, how many there were.
-MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode);
-MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon);
+MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode,
+                  const uint8_t* stopMark = nullptr);
+MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
+                   const uint8_t* stopMark = nullptr);
 
 [[nodiscard]] MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* conn, int32_t monitorThread, uint16_t* port);
 // The next client. kAddressInUseErr: somebody waits for it already. A new connection is handled where its listener is.
 [[nodiscard]] MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn,
-                                   NCAddr* peer);
+                                   NCAddr* peer, const uint8_t* stopMark = nullptr);
 // Without a remote address, a datagram endpoint on the local one. *conn is valid at once; a connect that fails closes it.
 [[nodiscard]] MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callback, uint32_t refcon, int32_t timeoutMs,
                                  uint32_t* conn, uint32_t reserved, uint16_t* port, int32_t monitorThread);
 // For an open connection that somebody else made.
 [[nodiscard]] MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn);
 MgErr NCClose(uint32_t conn);
-// What waits there ends now, as if its time were up. Its callback is left to others, so any lock may be held.
-MgErr NCEndWaits(uint32_t conn);
+// Whoever waits there and is being stopped goes on, as if his time were up. His callback is left to others, so any lock may be held.
+MgErr NCEndStoppedWaits(uint32_t conn);
 
 // Datagrams. A group to join makes an endpoint that receives, a time to live one that sends; without either it sends. The
 // error codes say what such an endpoint refuses.
 [[nodiscard]] MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* conn, int32_t monitorThread);
 MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, const NCAddr* to);
-MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from);
+MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+                 const uint8_t* stopMark = nullptr);
 
 // A protocol whose messages are a header and as many bytes as that says.
 struct NCMessageKind {

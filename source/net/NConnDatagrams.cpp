@@ -92,7 +92,8 @@ MgErr ReceiveDatagram(NConnInfo& conn, NCParamBlock& block)
     return kNoErr;
 }
 
-static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from)
+static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+                      const uint8_t* stopMark)
 {
     const int32_t wanted = std::exchange(*count, 0);
     if (timeoutMs < -1 || wanted < 0 || (timeoutMs && !callback))
@@ -108,6 +109,7 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
     Operation operation = NewOperation(*conn, callback, refcon, timeoutMs);
     NCParamBlock& block = *operation;
     block.datagram = {wanted, 0, buf};
+    block.stopMark = stopMark;
     const MgErr err = ReceiveDatagram(*conn, block);
     if (err == kInProgressErr && timeoutMs)
         return WaitFor(*conn, conn->read, std::move(operation));
@@ -119,7 +121,8 @@ static MgErr ReadFrom(uint32_t cookie, void* buf, int32_t* count, int32_t timeou
     return err == kInProgressErr ? kNetTimeoutErr : err;
 }
 
-MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from)
+MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
+                 const uint8_t* stopMark)
 {
-    return Guarded<&ReadFrom, kErrorCode>(conn, buf, count, timeoutMs, callback, refcon, from);
+    return Guarded<&ReadFrom, kErrorCode>(conn, buf, count, timeoutMs, callback, refcon, from, stopMark);
 }

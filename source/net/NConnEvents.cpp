@@ -79,9 +79,13 @@ static MgErr Watch(const NConnInfo& conn, const Operation& place)
 
 MgErr WatchForClients(const NConnInfo& listener) { return listener.acceptAgain ? kNoErr : Watch(listener, listener.read); }
 
+static bool IsStopped(const NCParamBlock& operation) { return operation.stopMark && __atomic_load_n(operation.stopMark, __ATOMIC_RELAXED) == 1; }
+
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
 {
     place = std::move(operation);
+    if (IsStopped(*place))
+        place->timeoutMs = 1;
     if (HasLimit(place))  // most are over before they have to wait: they need no clock
         place->deadline = MilliSecs() + place->timeoutMs;
     MgErr err = conn.kind == kListener ? WatchForClients(conn) : Watch(conn, place);
@@ -187,14 +191,14 @@ void AwaitCallbacksOf(uint32_t conn)
         gCallbacksEnded.wait(ended);
 }
 
-MgErr NCEndWaits(uint32_t cookie)
+MgErr NCEndStoppedWaits(uint32_t cookie)
 {
     const ThMutexHolder lock(gNCRights);
     const NConnInfo* const conn = FindConn(cookie);
     if (!conn)
         return kArgErr;
     for (const Operation* place : {&conn->read, &conn->write})
-        if (*place) {
+        if (*place && IsStopped(**place)) {
             (*place)->timeoutMs = 1;
             (*place)->deadline = MilliSecs();
         }

@@ -28,6 +28,7 @@ struct NCParamBlock {
     NCEvt::Transfer datagram{};  // its event has no room for the buffer
     int32_t timeoutMs = -1;
     uint32_t deadline = 0;  // on the MilliSecs clock, with a limit above 0
+    const uint8_t* stopMark = nullptr;  // of who waits; he is there until it is over. Null: nobody stops him
     bool isCutShort = false;  // there may be more at once: others had their turn
     NCParamBlock* next = nullptr;  // among the events, or the spares
 };

@@ -44,7 +44,8 @@ MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* cookie, int32_t monitorT
     return OpenWith(cookie, kListener, monitorThread, [&](NConnInfo& conn) { return Listen(conn, *addr, port); });
 }
 
-static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer)
+static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
+                          const uint8_t* stopMark)
 {
     *newConn = 0;
     *peer = {};
@@ -69,12 +70,15 @@ static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callb
         return err ? err : kNetTimeoutErr;
     }
     const LettingGo reserve;  // nobody could connect any more
-    return WaitFor(*conn, conn->read, NewOperation(*conn, callback, refcon, timeoutMs));
+    Operation operation = NewOperation(*conn, callback, refcon, timeoutMs);
+    operation->stopMark = stopMark;
+    return WaitFor(*conn, conn->read, std::move(operation));
 }
 
-MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer)
+MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
+                     const uint8_t* stopMark)
 {
-    return Guarded<&WaitOnListen, kErrorCode>(listener, timeoutMs, callback, refcon, newConn, peer);
+    return Guarded<&WaitOnListen, kErrorCode>(listener, timeoutMs, callback, refcon, newConn, peer, stopMark);
 }
 
 static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote, Operation operation)

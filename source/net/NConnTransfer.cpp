@@ -163,6 +163,7 @@ struct TransferRequest {
     NCCallback callback;
     uint32_t refcon;
     uint32_t mode;
+    const uint8_t* stopMark;
 };
 }  // namespace
 
@@ -195,6 +196,7 @@ static MgErr TakeTurn(uint32_t cookie, const TransferRequest& request, int32_t w
         operation = NewOperation(*conn, request.callback, request.refcon, request.timeoutMs);
         operation->event.transfer = {wanted, 0, request.buf};
         operation->mode = request.mode;
+        operation->stopMark = request.stopMark;
     }
     NCParamBlock& block = *operation;
     MgErr err = isWrite ? WriteSome(*conn, block) : ReadSome(*conn, block);
@@ -223,12 +225,13 @@ static MgErr Transfer(uint32_t cookie, const TransferRequest& request, bool isWr
     return err;
 }
 
-MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode)
+MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode,
+                  const uint8_t* stopMark)
 {
-    return Guarded<&Transfer, kErrorCode>(conn, {buf, count, timeoutMs, callback, refcon, mode}, false);
+    return Guarded<&Transfer, kErrorCode>(conn, {buf, count, timeoutMs, callback, refcon, mode, stopMark}, false);
 }
 
-MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon)
+MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, const uint8_t* stopMark)
 {
-    return Guarded<&Transfer, kErrorCode>(conn, {const_cast<void*>(buf), count, timeoutMs, callback, refcon, kReadAll}, true);
+    return Guarded<&Transfer, kErrorCode>(conn, {const_cast<void*>(buf), count, timeoutMs, callback, refcon, kReadAll, stopMark}, true);
 }

@@ -4,9 +4,9 @@
 #include "core/ProcArguments.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/cleanup/CleanupTable.h"
-#include "exec/systems/EContext.h"
 #include "exec/systems/ExecObserver.h"
 #include "exec/systems/ExecQ.h"
+#include "exec/systems/ExecThreadLoop.h"
 #include "net/NConn.h"
 #include "net/ServiceLocator.h"
 #include "text/strings/PString.h"
@@ -57,18 +57,15 @@ template <class Call> static MgErr Unprofiled(QElement* clump, Call call)
     return err;
 }
 
-static void EndWaits(void* conn) { (void)NCEndWaits(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
+static void EndStoppedWaits(void* conn) { (void)NCEndStoppedWaits(uint32_t(reinterpret_cast<uintptr_t>(conn))); }
 
-// Around a call that may let the clump wait at a connection. Who stops it ends that wait: so the callback wakes it, as always, and nobody
-// else ever does.
-template <class Call> static MgErr Stoppable(QElement* clump, uint32_t conn, int32_t timeoutMs, Call call)
+// The mark for a wait at that connection. Who stops the clump ends that wait: so the callback wakes it, as always, and nobody else ever does.
+// Other programs may wait there as well.
+static const uint8_t* StoppableAt(uint32_t conn, QElement* clump)
 {
     if (clump)
-        (void)SetElementCleanup(clump, EndWaits, AsArgument(conn));
-    const MgErr err = call();
-    if (err == kInProgressErr && clump && timeoutMs < 0 && IsStopped(*clump))  // perhaps before there was a wait to end
-        (void)NCEndWaits(conn);
-    return err;
+        (void)SetElementCleanup(clump, EndStoppedWaits, AsArgument(conn));
+    return StopMarkOf(clump);
 }
 
 namespace {
@@ -292,10 +289,9 @@ MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* re
         return Finish(&record->wait, err);
     record->wait.conn = conn;
     int32_t count = size;
+    const uint8_t* const stopMark = StoppableAt(conn, record->wait.clump);
     const MgErr err = Unprofiled(record->wait.clump, [&] {
-        return Stoppable(record->wait.clump, conn, timeoutMs, [&] {
-            return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), uint32_t(mode));
-        });
+        return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), uint32_t(mode), stopMark);
     });
     if (err != kInProgressErr)
         Shorten(record->text, count);
@@ -317,10 +313,9 @@ MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord
     const void* const from = withLength ? static_cast<const void*>(string) : string->str;
     *record->count = string->cnt + (withLength ? 4 : 0);
     record->wait.conn = conn;
+    const uint8_t* const stopMark = StoppableAt(conn, record->wait.clump);
     return Finish(&record->wait, Unprofiled(record->wait.clump, [&] {
-                      return Stoppable(record->wait.clump, conn, timeoutMs, [&] {
-                          return NCWriteTimed(conn, from, record->count, timeoutMs, HasWritten, uint32_t(record));
-                      });
+                      return NCWriteTimed(conn, from, record->count, timeoutMs, HasWritten, uint32_t(record), stopMark);
                   }));
 }
 
@@ -422,10 +417,9 @@ MgErr TCPWaitListenCover(TCPWaitRecord* record)
     NCAddr peer;
     uint32_t newConn;
     const int32_t timeoutMs = record->timeoutMs ? *record->timeoutMs : -1;
+    const uint8_t* const stopMark = StoppableAt(record->listener, record->wait.clump);
     const MgErr err = Unprofiled(record->wait.clump, [&] {
-        return Stoppable(record->wait.clump, record->listener, timeoutMs, [&] {
-            return NCWaitOnListen(record->listener, timeoutMs, HasAccepted, uint32_t(record), &newConn, &peer);
-        });
+        return NCWaitOnListen(record->listener, timeoutMs, HasAccepted, uint32_t(record), &newConn, &peer, stopMark);
     });
     if (err == kInProgressErr)
         return err;
@@ -498,9 +492,7 @@ MgErr UDPReadCover(UDPReadRecord* record, uint32_t conn, int32_t size, int32_t t
     MgErr err = size < 0 || size > INT32_MAX - 4 ? kArgErr : SetLength(record->text, size);
     if (!err) {
         record->err = kInProgressErr;
-        err = Stoppable(record->clump, conn, timeoutMs, [&] {
-            return NCReadFrom(conn, (**record->text)->str, &count, timeoutMs, HasReceived, uint32_t(record), &from);
-        });
+        err = NCReadFrom(conn, (**record->text)->str, &count, timeoutMs, HasReceived, uint32_t(record), &from, StoppableAt(conn, record->clump));
     }
     if (err == kInProgressErr)
         return err;

@@ -4,6 +4,7 @@
 #include "context/ContextHelpers.h"
 #include "context/ContextNotify.h"
 #include "context/JQContext.h"
+#include "core/memory/LettingGo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IJQManager.h"
@@ -118,6 +119,7 @@ void ForcePurgeable(Gexon* unit)
 
 static void PostCloseOrPurge(Gexon* unit, int32_t mode)
 {
+    const LettingGo reserve;  // nobody asks a second time
     const PostedCall call = {.proc = CloseOrPurgeKQProc, .args = {unit, reinterpret_cast<void*>(intptr_t(mode))}, .disturbs = Disturbs::kCalls};
     unit->SetPurgeability(false);
     if (Component<IJQMain>::Get().WPostUserProc(call))

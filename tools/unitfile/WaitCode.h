@@ -69,10 +69,12 @@ static inline unsigned NewWaiter(unsigned occurrence)
         return 0;
     if (!occurrence)  /* its own is never set */
         occurrence = ear->occurrence = ear->occurrence ? ear->occurrence : AllocOccur();
-    if (ear->waiter)
+    if (ear->waiter) {
+        BindOccurHdlr(ear->waiter, 0, EnQRunQ, gElement);  /* it has heard nothing yet, as a new one */
         BindOccurHdlr(ear->waiter, occurrence, EnQRunQ, gElement);
-    else
+    } else {
         ear->waiter = AllocOccurHdlr(occurrence, EnQRunQ, gElement);
+    }
     return ear->waiter;
 }
 

@@ -1,6 +1,7 @@
 #include "app/start/StartSequence.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 
 StartStep ServiceStep(IServiceObject* service, OnStartError onError)
 {
@@ -28,7 +29,8 @@ MgErr StartSequence::Start()
 
 void StartSequence::Stop()
 {
+    const LettingGo reserve;
     for (; !m_started.empty(); m_started.pop_back())
         if (m_started.back()->stop)
-            m_started.back()->stop();
+            (void)CodeOf(m_started.back()->stop);  // the others stop all the same
 }

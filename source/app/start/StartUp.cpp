@@ -42,7 +42,7 @@ static void ReplayQuitRequest()
 void AppInitialize()
 {
     gJQReady = 0;
-    MgErr err = gAppSequence->Start();
+    const MgErr err = CodeOf([] { return gAppSequence->Start(); });
     if (err)
         gAppInitializeErr = err;
     gAppInitialized = 1;
@@ -73,13 +73,15 @@ static void SendAppExitEvent()
 
 static MgErr RunApp(StartSequence& support)
 {
-    MgErr err = support.Start();
-    if (err)
+    if (const MgErr err = support.Start())
         return err;
-    err = StartAppInit();
-    if (!err)
-        MainLoop_Default::Inst()->Run();
-    SendAppExitEvent();
+    const MgErr err = CodeOf([] {
+        const MgErr startErr = StartAppInit();
+        if (!startErr)
+            MainLoop_Default::Inst()->Run();
+        return startErr;
+    });
+    SendAppExitEvent();  // also when the start broke off between two steps: what is up would stay for the next engine
     return err;
 }
 

@@ -45,9 +45,6 @@ void* GetSetJQInfo(int32_t selector, void* value) noexcept
     return nullptr;
 }
 
-// Set once the clump has to end. It may be just before its wait, where nobody could wake it yet.
-static const uint8_t* StopMarkOf(QElement* clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }
-
 MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);

@@ -18,3 +18,6 @@ extern "C" int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t e
 int32_t ExecThreadLoop(EContext* runner, int32_t wait);
 
 QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index);  // null: the data space has none of that number
+
+// Set to 1 once the clump has to end, which may be just before its wait, where nobody could wake it yet. Null: there is none.
+inline const uint8_t* StopMarkOf(QElement* clump) { return clump ? &StoppedFor(*clump).isBeingStopped : nullptr; }

@@ -104,7 +104,7 @@ MgErr LinkObj::CloseOperation::FinishCloseOp()
     });
     DeferGarbageCollectDictionariesOnKQDispose(false);
     EndCloseOp();
-    const MgErr contextErr = JQContext::ProcessCtxtUninitQueue();
+    const MgErr contextErr = CodeOf(JQContext::ProcessCtxtUninitQueue);  // who stays is closed with the engine, at the latest
     return err ? err : contextErr;
 }
 

@@ -1,6 +1,7 @@
 #include "linker/graph/LinkerInterface.h"
 #include "components/IJQMain.h"
 #include "components/IKQLinkerCallbacks.h"
+#include "core/memory/LettingGo.h"
 #include "linker/LinkerImports.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LoadState.h"
@@ -118,6 +119,7 @@ MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool 
     if (before & (purgeOnly ? kObjPostPending : kObjClosePostPending))
         return kNoErr;
     object->SetFlags(purgeOnly ? kObjPostPending : kObjPostPending | kObjClosePostPending);
+    const LettingGo reserve;
     const MgErr err = CodeOf([&] {
         auto request = std::make_unique<CloseRequest>();
         request->objects.emplace_back(object);
@@ -131,5 +133,6 @@ MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool 
 
 MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool first, bool second)
 {
+    const LettingGo reserve;
     return CodeOf([&] { return Post(std::make_unique<CloseRequest>(CloseRequest{std::move(objects), purgeOnly, first, second})); });
 }

@@ -1,5 +1,6 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/JQExcept.h"
 #include "linker/graph/LinkObj.h"
 #include "linker/LinkerImports.h"
 #include "server/refs/Opening.h"
@@ -97,8 +98,12 @@ MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** out)
     *out = nullptr;
     const uint32_t options = request.options;
     const bool isTyped = request.type && !request.type.IsVoid();
-    const uint32_t access = AccessFlags(unit, request.caller, options);
-    if (const MgErr err = CheckOpening(unit, isTyped || options & kKQRefOwnChoiceOfDS, options, access)) {
+    uint32_t access = 0;
+    const MgErr err = CodeOf([&] {
+        access = AccessFlags(unit, request.caller, options);
+        return CheckOpening(unit, isTyped || options & kKQRefOwnChoiceOfDS, options, access);
+    });
+    if (err) {
         unit->Close(1);
         return err;
     }

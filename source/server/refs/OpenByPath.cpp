@@ -1,6 +1,7 @@
 #include "context/ContextConfig.h"
 #include "context/ContextImports.h"
 #include "context/JQContext.h"
+#include "core/JQExcept.h"
 #include "core/Temporarily.h"
 #include "headless/Unattended.h"
 #include "loading/containers/Containers.h"
@@ -79,11 +80,11 @@ static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gex
     }
     if (!*unit)
         return err ? err : kNotFoundErr;
-    if (IsExported((*unit)->m_identity, request))
-        return kNoErr;
-    // It turned out to have a longer name, or another one of its name was there.
-    CloseUnitWithoutRefs(*unit, true);
-    return kForbiddenErr;
+    // It may have turned out to have a longer name, or another one of its name was there.
+    err = CodeOf([&] { return IsExported((*unit)->m_identity, request) ? kNoErr : kForbiddenErr; });
+    if (err)
+        CloseUnitWithoutRefs(*unit, true);
+    return err;
 }
 
 // -- Opening
@@ -105,8 +106,11 @@ MgErr ThisApp::GetRefByPath(uint32_t, ConstPath path, const KQRefRequest& reques
     KQRef* ref = nullptr;
     MgErr err = GetKQRefCommon(unit, request, &ref);
     if (!err)
-        err = Component<IKQRefOpenHook>::Get().Opened(unit, this, ref->selfRef, async);
-    *out = IsRealError(err) ? nullptr : ref;
+        err = CodeOf([&] { return Component<IKQRefOpenHook>::Get().Opened(unit, this, ref->selfRef, async); });
+    if (!IsRealError(err))
+        *out = ref;
+    else if (ref)
+        (void)Release(ref);
     return err;
 }
 

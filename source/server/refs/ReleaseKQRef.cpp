@@ -72,6 +72,7 @@ void KqroReleaseCore(KQRef* ref)
 void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
 {
     constexpr int16_t kNeverClosed = 3;
+    const LettingGo reserve;
     if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, true, true))
         return;
     const bool posts = IsInUse(unit->m_execution.GetKQExecState()) && !LinkObj::CloseOperation::GCloseOp().IsInProgress();

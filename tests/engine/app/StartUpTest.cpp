@@ -13,6 +13,7 @@
 #include "support/PrefFile.h"
 #include "support/Sequences.h"
 #include "support/TempRoot.h"
+#include "support/TimeLimit.h"
 #include "types/core/descriptors/Dictionary.h"
 #include "types/core/saved/FlatTypeCache.h"
 #include "types/kinds/FlatKinds.h"
@@ -122,10 +123,11 @@ TEST(StartUp, EveryStepMayFail)
 TEST(StartUp, MemoryMayBeShort)
 {
     if (!SoakTime())
-        GTEST_SKIP() << "for long runs (FQ_SOAK): one in a hundred leaves a context behind, and the next start hangs";
+        GTEST_SKIP() << "for long runs (FQ_SOAK)";
+    const TimeLimit limit;  // what one start leaves behind, the next one may wait for
     AppRoot root;
     DebugLines lines;
-    for (const int32_t after : {0, 1, 7, 40, 200, 1000, 2500, 5000, 10000, 20000, 40000}) {
+    for (const int32_t after : {0, 1, 7, 40, 200, 1000, 2045, 2150, 2250, 2500, 5000, 10000, 20000, 40000}) {
         std::vector<StartStep> core = CoreSteps(), support = SupportSteps(), app = AppSteps();
         app.push_back({"quit", [] { return WQuit(), kNoErr; }});
         MgErr err = kNoErr;

@@ -435,6 +435,28 @@ TEST_F(LibraryInEvents, HasCallersThatAreStopped)
     }
 }
 
+// Their calls lie one upon the other there, so the first ends only behind the second.
+TEST_F(LibraryInEvents, HasCallersOfTheMainThreadThatAreStopped)
+{
+    OpenLibrary();
+    static volatile int32_t isRunning[2];
+    static Gexon* programs[2];
+    for (const int32_t first : {0, 1}) {
+        for (int32_t i = 0; i < 2; i++) {
+            isRunning[i] = 0;
+            programs[i] = Program("outside" + std::to_string(i) + ".kq", "RunEndlessly", const_cast<int32_t*>(&isRunning[i]));
+            programs[i]->m_prefExecSystem = kUISystem;
+            Start(programs[i]);
+        }
+        const PostedProc stop = [](void* program, void*, void*, void*) { EXPECT_EQ(ContextResetKQ(static_cast<Gexon*>(program)->m_execution.dataBlock, 0), kNoErr); };
+        const PostedHoldProc areNotInside = [](void*, void*, void*, void*) -> int32_t { return !isRunning[0] || !isRunning[1]; };
+        for (const int32_t i : {first, 1 - first})
+            ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .args = {programs[i]}, .hold = areNotInside}), kNoErr);
+        RunUntil([] { return !IsActive(programs[0]) && !IsActive(programs[1]); });
+        std::ranges::for_each(programs, RemoveUnit);
+    }
+}
+
 TEST_F(LibraryInEvents, IsntReadyYetWhenItsCallerIsStopped)
 {
     volatile int32_t isRunning = 0;

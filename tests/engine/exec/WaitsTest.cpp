@@ -2,10 +2,13 @@
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/ESystem.h"
+#include "net/JQSocket.h"
+#include "net/NConn.h"
 #include "support/EngineThread.h"
 #include "support/LeakCheck.h"
 #include "text/strings/StringUtils.h"
 #include <atomic>
+#include <sys/socket.h>
 
 namespace {
 
@@ -105,6 +108,23 @@ TEST_F(Waits, OfACalledUnitLeaveNothingBehind)
     Stop(unit);
 }
 
+// Also when the unit has waited for it in an earlier run.
+TEST_F(Waits, ForWhatHasHappenedAreOverAtOnce)
+{
+    enum { kSignal, kHeard };
+    Gexon* const unit = Load("recalls.kq");
+    const uint32_t signal = AllocOccur();
+    Set(unit, kSignal, signal);
+    RunToEnd(unit);
+    EXPECT_FALSE(Get<bool>(unit, kHeard));
+    EXPECT_EQ(Occur(signal), kNoErr);
+    for (int32_t run = 0; run < 3; run++) {
+        RunToEnd(unit);
+        EXPECT_TRUE(Get<bool>(unit, kHeard)) << run;
+    }
+    EXPECT_EQ(DeallocOccur(signal), kNoErr);
+}
+
 TEST_F(Waits, AClumpThatIsStartedAgainBeginsAnew)
 {
     enum { kBegun, kEnded };
@@ -157,4 +177,32 @@ TEST_F(Waits, AClumpThatIsStoppedIsWokenOnce)
         EXPECT_EQ(Get(unit, kEnds), run);
         EXPECT_FALSE(IsActive(unit));
     }
+}
+
+// Who stops one of them ends only what that one waits for.
+TEST_F(Waits, OfProgramsThatShareAConnectionAreTheirOwn)
+{
+    enum { kConn, kTakes, kReady, kErr };
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    JQSocket peer(ends[1]);
+    uint32_t conn = 0;
+    ASSERT_EQ(NCAdoptSocket(std::make_unique<JQSocket>(ends[0]), &conn), kNoErr);
+    Gexon *const speaker = Load("chats.kq"), *const listener = Load("chats.kq", "listens.kq");
+    Set(listener, kTakes, true);
+    for (Gexon* const unit : {speaker, listener}) {
+        Set(unit, kConn, conn);
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get<bool>(unit, kReady); });
+    }
+    Stop(speaker);
+    for (int32_t turns = 0; turns < 5; turns++) {
+        ThSleep(5);
+        RunIdleStep(true);
+    }
+    EXPECT_TRUE(IsActive(listener)) << Get(listener, kErr);
+    EXPECT_EQ(peer.Send("y", 1), 1);
+    RunUntil([=] { return !IsActive(listener); });
+    EXPECT_EQ(Get(listener, kErr), kNoErr);
+    EXPECT_EQ(NCClose(conn), kNoErr);
 }

@@ -12,6 +12,7 @@ struct OpeningCase {
     const char* file;
     int32_t each;  // of so many allocations one is tried
     uint32_t options = 0;
+    int32_t inARow = 1;
 };
 class OpeningWithoutMemory : public RunningEngine, public testing::WithParamInterface<OpeningCase> {};
 class OpeningWithoutRoomForCode : public RunningEngine {};
@@ -29,7 +30,7 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
         uint32_t ref = 0;
         MgErr err = kNoErr;
         {
-            const FailingAllocation failing(after);
+            const FailingAllocation failing(after, GetParam().inARow);
             err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | GetParam().options}, &ref);
             wasHit = FailingAllocation::HasFailed();
         }
@@ -74,7 +75,11 @@ TEST_F(OpeningWithoutRoomForCode, EndsAtTheFirstUnit)
 INSTANTIATE_TEST_SUITE_P(Of, OpeningWithoutMemory,
                          testing::Values(OpeningCase{"sum.kq", 1}, OpeningCase{"sumthrice.kq", 3}, OpeningCase{"tallies.kq", 3}, OpeningCase{"outside.kq", 1},
                                          OpeningCase{"meter.kq", 11}, OpeningCase{"station.kq", 23}, OpeningCase{"pooltally.kq", 3, kKQRefReserve | kKQRefClonesHere},
-                                         OpeningCase{"tally.kq", 1, kKQRefOwnChoiceOfDS}),
-                         [](const auto& info) { return std::string(info.param.file, std::strlen(info.param.file) - 3); });
+                                         OpeningCase{"tally.kq", 1, kKQRefOwnChoiceOfDS},
+                                         OpeningCase{"sum.kq", 1, 0, 5}),
+                         [](const auto& info) {
+                             const std::string unit(info.param.file, std::strlen(info.param.file) - 3);
+                             return info.param.inARow == 1 ? unit : unit + "WithoutMemoryFor" + std::to_string(info.param.inARow);
+                         });
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "support/TimeLimit.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/kinds/containers/TDFunction.h"
+#include <functional>
 #include <set>
 
 namespace {
@@ -307,6 +308,55 @@ TEST_F(CallerSequences, OpenItOnceThereIsMemory)
         EXPECT_EQ(next->Receive().header.err, kNoErr);
         first->SendBytes(Call(ref, 1, 2));
         EXPECT_EQ(Results(first->Receive().body).first, 3);
+    }
+}
+
+// Nothing else comes in place of a value that there was no memory for, however long the shortage lasts.
+TEST_F(CallerSequences, HearWholeValuesOrThatMemoryIsShort)
+{
+    constexpr uint32_t kUnits = 2, kReads = 1, kName = 500;
+    Place("sum.kq");
+    const auto port = uint16_t(GetRemoteCallServer()->ListeningPort(GetMyComputerJQContext()));
+    std::unique_ptr<TestClient> client;
+    uint32_t ref = 0;
+    const auto come = [&] {
+        client = std::make_unique<TestClient>(port, [](const auto& done) { RunUntil(done); });
+        EXPECT_EQ(client->Greet().header.err, kNoErr);
+        client->SendBytes(TestClient::Message(kTSGetKQRefSend, kRequest, RequestForUnit("/c/sum.kq", m_pane)));
+        ref = LongAt(client->Receive().body, 0);
+    };
+    const std::string text = BodyOf([](TCPServerPacket& packet) { packet.PutTypeDescriptor(GetStringTD(), gJQEditorVersion), packet.Align2(); });
+    const auto call = [&] { return TestClient::Message(kTSCallSend, kRequest, TestClient::Longs({ref}) + Number(40) + Number(2) + TestClient::Longs({1, 0})); };
+    const auto askForName = [&] {
+        return TestClient::Message(kTSKQAttrVectorSend, kRequest,
+                                   TestClient::Longs({ref, kUnits, 1, kReads, kName, uint32_t(text.size())}) + text + TestClient::Longs({0}));
+    };
+    for (const std::function<std::string()>& request : {std::function<std::string()>(call), std::function<std::string()>(askForName)}) {
+        come();
+        client->SendBytes(request());
+        const std::string whole = client->Receive().body;
+        EXPECT_GT(whole.size(), 10u);
+        for (const int32_t inARow : {1, 4}) {
+            bool hasFailed = true;
+            for (int32_t after = 0; hasFailed && !HasFailure(); after++) {
+                SCOPED_TRACE(std::to_string(inARow) + " after " + std::to_string(after));
+                client->SendBytes(request());
+                {
+                    const FailingAllocation fails(after, inARow);
+                    RunUntil([&] { return client->HasNews(); });
+                    hasFailed = FailingAllocation::HasFailed();
+                }
+                TSReply reply{};
+                if (client->Receive(&reply.header, sizeof reply.header)) {
+                    come();  // he was cut off
+                    continue;
+                }
+                reply.body.resize(reply.header.length);
+                EXPECT_EQ(client->Receive(reply.body.data(), int32_t(reply.body.size())), kNoErr);
+                const auto err = MgErr(reply.header.err || reply.body == whole ? reply.header.err : LongAt(reply.body, 2 * sizeof(uint32_t)));
+                EXPECT_TRUE(reply.body == whole || err == kMemErr) << err;
+            }
+        }
     }
 }
 

@@ -43,6 +43,7 @@ static ResumePoint End(struct QElement* element)
     Set_stage(WorkOf()->failedStage);
     if (WorkOf()->name)
         Set_name(WorkOf()->name);
+    DSDisposeHandle(WorkOf()->request.errorText);
     DSDisposePtr(WorkOf());
     return RunIsDone();
 }

@@ -3,8 +3,12 @@
 
 #define WRITE(data, its) VNTFileWrite(refnum, &data, MAP, TypeOf_##data, SetText(&channel, its) ? &channel : 0, 0, TypeOf_channel, &group, 0)
 
+/* What the last run has measured. */
+#define FORGET(data) (FreeValue(TypeOf_##data, &data, sizeof data), memset(&data, 0, sizeof data))
+
 static int Measure(void)
 {
+    FORGET(speeds), FORGET(times), FORGET(words), FORGET(wave), FORGET(lines);
     speeds = (struct DBLArray**)DSNewHClr(8 + 3 * 8);
     times = (struct TimeStampArray**)DSNewHClr(8 + 16);
     words = (struct StringArray**)DSNewHClr(4 + 4);
