@@ -150,8 +150,10 @@ MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, con
     AutoDSPtr<uint8_t*> withSizes;
     if (const uint32_t sizes = sizesIncluded ? 0 : BytesOfLeadingSizes(type)) {
         withSizes.Reset(static_cast<uint8_t*>(DSNewPtr(sizes + text.length)));
-        if (!withSizes)
+        if (!withSizes) {
+            EmptyDatum(type, datum);
             return kMemErr;
+        }
         WriteLeadingSizes(withSizes, type, text, context, version, order);
         MoveBlock(text.data, withSizes + sizes, text.length);
         input = {withSizes, sizes + text.length};
