@@ -331,7 +331,8 @@ static MgErr CountRecordsBehind(const UsedFile& file, const DatalogHeader& heade
     const DatalogIndex index(file->file, records.dataStart, &longer);
     const auto isNext = [&] {
         longer.count = *count + 1;
-        return end + DatalogIndex::SizeOfBlocksBefore(*count) < written && LiesBehind(index, *count, end) && !FindEndOfRecord(file, index, *count, &end);
+        const bool isWritten = end + DatalogIndex::SizeOfBlocksBefore(*count) < written;
+        return isWritten && LiesBehind(index, *count, end) && !FindEndOfRecord(file, index, *count, &end);
     };
     while (isNext())
         ++*count;
@@ -405,8 +406,8 @@ static MgErr AppendChunk(File file, const RecordFormat& records, const uint8_t* 
     MgErr err = header->root != root ? FFlush(file) : kNoErr;  // a header that names what a power cut takes away would lose all records
     if (!err)
         err = WriteDatalogHeader(file, *header);
-    if (err)
-        (void)FSetEOF64(file, header->end - int64_t(std::accumulate(sizes.begin(), sizes.end(), uint64_t(0))));  // else they would be found there
+    if (err)  // else they would be found there
+        (void)FSetEOF64(file, header->end - std::accumulate(sizes.begin(), sizes.end(), int64_t(0)));
     return err;
 }
 
