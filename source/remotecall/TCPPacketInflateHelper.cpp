@@ -16,15 +16,8 @@
 #include <cstring>
 #include <vector>
 
-// Clients ask for results, too, for which nothing stands in their message.
-static uint32_t SizeThatCounts(UHandle body)
-{
-    constexpr uint32_t kLeast = 0x400000;
-    return std::max(body ? DSGetHandleSize(body) : 0, kLeast);
-}
-
 TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size)
-    : m_context(context), m_body(body), m_room(SizeThatCounts(body))
+    : m_context(context), m_body(body), m_room(body ? DSGetHandleSize(body) : 0)
 {
     if (body)
         m_size = int32_t(size < 0 ? DSGetHandleSize(body) : std::min(uint32_t(size), DSGetHandleSize(body)));

@@ -22,7 +22,7 @@ inline double RoomOfDefaultValue(const TDImp& type) { return type.DataSizeCore(n
 // Memory that is made for data before they are read. All data of one input share it.
 class RoomForData {
 public:
-    static constexpr double kUnchecked = 0x1000000;  // so much is given to data whose input does not show that they need it
+    static constexpr double kUnchecked = 0x4000000;  // so much is given to data whose input does not show that they need it
 
     explicit RoomForData(uint32_t inputSize) : m_limit(std::max(kUnchecked, kLargestGrowth * inputSize)) {}
     [[nodiscard]] bool Take(double bytes) { return (m_taken += bytes) <= m_limit; }
