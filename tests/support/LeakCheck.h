@@ -13,24 +13,24 @@ inline uint32_t HandlesInUse()
     return count;
 }
 
+inline size_t BytesInUse()
+{
+    const struct mallinfo2 heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;  // large blocks are counted apart
+}
+
 class LeakCheck {
 public:
     explicit LeakCheck(uint32_t handlesThatMayStay = 50) : m_handles(HandlesInUse() + handlesThatMayStay) {}
     ~LeakCheck()
     {
         EXPECT_LE(HandlesInUse(), m_handles);
-        EXPECT_LT(Bytes(), m_bytes + 50000);
+        EXPECT_LT(BytesInUse(), m_bytes + 50000);
     }
     LeakCheck(const LeakCheck&) = delete;
     LeakCheck& operator=(const LeakCheck&) = delete;
 
 private:
-    static size_t Bytes()
-    {
-        const struct mallinfo2 heap = mallinfo2();
-        return heap.uordblks + heap.hblkhd;  // large blocks are counted apart
-    }
-
     uint32_t m_handles;
-    size_t m_bytes = Bytes();
+    size_t m_bytes = BytesInUse();
 };

@@ -5,6 +5,7 @@
 #include "data/space/TempDatum.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/ReleaseData.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -104,13 +105,13 @@ struct FlatBytes {
 }
 
 // Left over is what is shorter than any element. One that the text ends in counts: it is damaged, as reading it will show.
-static int32_t CountElements(const TDR& element, const FlatBytes& text, uint32_t version, const Endianizer* order)
+static int32_t CountElements(const TDR& element, const FlatBytes& text, const JQContext* context, uint32_t version, const Endianizer* order)
 {
-    const int32_t shortest = FlatSizeOfDefault(element, version, order);
+    const int32_t shortest = HoldsClasses(*element.GetTDImpPtr()) ? kShortestClassValue : FlatSizeOfDefault(element, version, order);
     if (shortest <= 0 || HasFixedSize(element))
         return shortest > 0 ? int32_t(text.length / shortest) : 0;
     MemInputBuf buffer(text.data, text.length);
-    JQDataReader reader(&buffer, version, nullptr, order, 0);
+    JQDataReader reader(&buffer, version, context, order, 0);
     int32_t count = 0;
     for (; !reader.GetError() && text.length - buffer.GetBytesRead() >= uint32_t(shortest); count++)
         reader.ReadData(element, nullptr, 1);
@@ -118,12 +119,13 @@ static int32_t CountElements(const TDR& element, const FlatBytes& text, uint32_t
 }
 
 // What the text would have started with.
-static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& text, uint32_t version, const Endianizer* order)
+static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& text, const JQContext* context, uint32_t version,
+                              const Endianizer* order)
 {
     const int32_t last = BytesOfLeadingSizes(type) / 4 - 1;
     for (int32_t i = 0; i < last; i++)
         order->Write(1, sizes + 4 * i);
-    const int32_t count = type.IsArray() ? CountElements(TDRArrayBase(type).GetEltTD(), text, version, order) : int32_t(text.length);
+    const int32_t count = type.IsArray() ? CountElements(TDRArrayBase(type).GetEltTD(), text, context, version, order) : int32_t(text.length);
     order->Write(count, sizes + 4 * last);
 }
 
@@ -148,9 +150,11 @@ MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, con
     AutoDSPtr<uint8_t*> withSizes;
     if (const uint32_t sizes = sizesIncluded ? 0 : BytesOfLeadingSizes(type)) {
         withSizes.Reset(static_cast<uint8_t*>(DSNewPtr(sizes + text.length)));
-        if (!withSizes)
+        if (!withSizes) {
+            EmptyDatum(type, datum);
             return kMemErr;
-        WriteLeadingSizes(withSizes, type, text, version, order);
+        }
+        WriteLeadingSizes(withSizes, type, text, context, version, order);
         MoveBlock(text.data, withSizes + sizes, text.length);
         input = {withSizes, sizes + text.length};
     }

@@ -137,6 +137,7 @@ MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex,
         return err;
     if (count >= header.count)
         return count > header.count ? kArgErr : kNoErr;
+    const DatalogHeader former = header;
     const RecordFormat& records = file->records;
     int64_t end = records.dataStart + int64_t(count) * FlatRecordSize(records);
     if (!HasFixedSize(records.type)) {
@@ -152,8 +153,10 @@ MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex,
     if (const MgErr err = CheckPlace(file->file, end))
         return err;
     header.count = count;
-    const MgErr err = WriteDatalogHeader(file->file, header);
-    return err ? err : FSetEOF64(file->file, end);
+    MgErr err = WriteDatalogHeader(file->file, header);
+    if (!err && (err = FSetEOF64(file->file, end)))
+        (void)WriteDatalogHeader(file->file, former);  // what is still there would be counted again
+    return err;
 }
 
 // -- Converting old files

@@ -6,12 +6,14 @@
 #include "files/manager/FileBufs.h"
 #include "services/files/DatalogIndex.h"
 #include "files/manager/FilePlaces.h"
-#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/saved/TDFlatten.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include <algorithm>
+#include <array>
+#include <numeric>
 
 constexpr QuadChar kDatalogMagic = MakeQuadChar("DTLG");
 constexpr int32_t kSameRecordType = int32_t(kCmpAnyTypedef | kCmpCallable | kCmpNoElementSizes | kCmpNoThralls | kCmpSkipTags);
@@ -61,8 +63,12 @@ MgErr ReadDatalogFormat(File file, const JQContext* context, DatalogHeader* head
     return reader.GetError() ? reader.GetError() : records->type ? kNoErr : kNoDatalogErr;
 }
 
-// What a variant or an object holds may be newer than the type of the records. Objects don't say their version.
-static uint32_t VersionOfNewRecords(const RecordFormat& records) { return HoldsObjects(records.type) ? records.version : kFlatDataVersion; }
+// What a variant holds may be newer than the type of the records, and variants say their version. Objects don't, nor does anything else.
+static uint32_t VersionOfNewRecords(const RecordFormat& records)
+{
+    const TDImp& type = *records.type.GetTDImpPtr();
+    return HoldsVariants(type) && !HoldsClasses(type) ? kFlatDataVersion : records.version;
+}
 
 MgErr CheckDatalogFile(File file, const JQContext* context, RecordFormat* records, bool* isOld)
 {
@@ -97,7 +103,7 @@ static bool SurvivesIn(uint32_t version, const TDR& type)
 
 uint32_t FindDatalogSaveVersion(const TDR& type)
 {
-    if (HoldsObjects(type))
+    if (HoldsClasses(*type.GetTDImpPtr()))
         return kCurDtlgFileVers;
     static constexpr uint32_t kSaveVersions[] = {kCurDtlgFileVers, 0x09008000, 0x08608001, 0x08508002, 0x08208002, 0x08008005};
     const auto* const old = std::partition_point(std::begin(kSaveVersions), std::end(kSaveVersions), [&](uint32_t version) { return SurvivesIn(version, type); });
@@ -286,21 +292,79 @@ MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, Whole
     return err;
 }
 
-MgErr CutOffLostRecords(const UsedFile& file)
+// -- And the other way round: the last records without a header that counts them
+
+// What a file has instead of bytes that didn't come to the disk are zeros.
+static MgErr FindLastWritten(File file, int64_t start, int64_t* end)
+{
+    std::array<uint8_t, 4096> bytes;
+    while (*end > start) {
+        const auto count = int32_t(std::min<int64_t>(*end - start, bytes.size()));
+        if (const MgErr err = ReadPlace(file, *end - count, count, bytes.data()))
+            return err;
+        int32_t left = count;
+        while (left && !bytes[size_t(left) - 1])
+            left--;
+        *end -= count - left;
+        if (left)
+            break;
+    }
+    return kNoErr;
+}
+
+// They would be lost with the next record, which would take the place of the first one.
+static MgErr CountRecordsBehind(const UsedFile& file, const DatalogHeader& header, int64_t end, uint32_t* count)
+{
+    const RecordFormat& records = file->records;
+    int64_t size;
+    if (const MgErr err = FGetEOF64(file->file, &size); err || !end || size <= end)
+        return err;
+    int64_t written = size;
+    if (const MgErr err = FindLastWritten(file->file, end, &written))
+        return err;
+    if (HasFixedSize(records.type)) {
+        if (const int64_t each = FlatRecordSize(records))
+            *count += uint32_t(std::min<int64_t>({(size - end) / each, (written - end + each - 1) / each, UINT32_MAX - *count}));
+        return kNoErr;
+    }
+    DatalogHeader longer = header;
+    const DatalogIndex index(file->file, records.dataStart, &longer);
+    const auto isNext = [&] {
+        longer.count = *count + 1;
+        const bool isWritten = end + DatalogIndex::SizeOfBlocksBefore(*count) < written;
+        return isWritten && LiesBehind(index, *count, end) && !FindEndOfRecord(file, index, *count, &end);
+    };
+    while (isNext())
+        ++*count;
+    return kNoErr;
+}
+
+static MgErr CutOffLostRecords(const UsedFile& file, const WholeRecords& whole, DatalogHeader* header)
+{
+    MgErr err = kNoErr;
+    if (!HasFixedSize(file->records.type))
+        err = DatalogIndex(file->file, file->records.dataStart, header).LowerTo(whole.count);
+    header->count = whole.count;
+    if (!err)
+        err = WriteDatalogHeader(file->file, *header);
+    return err ? err : FSetEOF64(file->file, whole.end);
+}
+
+MgErr MendDatalog(const UsedFile& file)
 {
     DatalogHeader header;
     WholeRecords whole;
     MgErr err = ReadDatalogHeader(file->file, &header);
     if (!err)
         err = FindRecordsToKeep(file, header, &whole);
+    if (err || whole.count != header.count)
+        return err ? err : CutOffLostRecords(file, whole, &header);
+    err = CountRecordsBehind(file, header, whole.end, &whole.count);
     if (err || whole.count == header.count)
         return err;
-    if (!HasFixedSize(file->records.type))
-        err = DatalogIndex(file->file, file->records.dataStart, &header).LowerTo(whole.count);
+    DBG_REPORT(kDPrintf, file->path << " has " << whole.count - header.count << " more records than its header says");
     header.count = whole.count;
-    if (!err)
-        err = WriteDatalogHeader(file->file, header);
-    return err ? err : FSetEOF64(file->file, whole.end);
+    return WriteDatalogHeader(file->file, header);
 }
 
 // -- Writing
@@ -311,14 +375,17 @@ static MgErr AppendFixed(File file, const RecordFormat& records, const uint8_t* 
     if (size != uint64_t(count) * recordSize)
         return kArgErr;  // all that follow would be out of place
     const int64_t place = records.dataStart + int64_t(header->count) * recordSize;
-    MgErr err = place == header->end ? kNoErr : CheckPlace(file, place);
-    if (!err)
-        err = WritePlace(file, place, int32_t(size), data);
-    if (err)
+    if (const MgErr err = place == header->end ? kNoErr : CheckPlace(file, place))
         return err;
-    header->count += count;
-    header->end = place + size;
-    return WriteDatalogHeader(file, *header);
+    MgErr err = WritePlace(file, place, int32_t(size), data);
+    if (!err) {
+        header->count += count;
+        header->end = place + size;
+        err = WriteDatalogHeader(file, *header);
+    }
+    if (err)
+        (void)FSetEOF64(file, place);  // else they would be found there
+    return err;
 }
 
 static MgErr ReadSizes(JQDataReader* reader, const TDR& type, std::span<uint32_t> sizes)
@@ -334,10 +401,14 @@ static MgErr ReadSizes(JQDataReader* reader, const TDR& type, std::span<uint32_t
 static MgErr AppendChunk(File file, const RecordFormat& records, const uint8_t* data, std::span<const uint32_t> sizes, DatalogHeader* header)
 {
     const uint32_t root = header->root;
-    MgErr err = DatalogIndex(file, records.dataStart, header).Append(data, sizes);
-    if (!err && header->root != root)
-        err = FFlush(file);  // a header that names what a power cut takes away would lose all records
-    return err ? err : WriteDatalogHeader(file, *header);
+    if (const MgErr err = DatalogIndex(file, records.dataStart, header).Append(data, sizes))
+        return err;
+    MgErr err = header->root != root ? FFlush(file) : kNoErr;  // a header that names what a power cut takes away would lose all records
+    if (!err)
+        err = WriteDatalogHeader(file, *header);
+    if (err)  // else they would be found there
+        (void)FSetEOF64(file, header->end - std::accumulate(sizes.begin(), sizes.end(), int64_t(0)));
+    return err;
 }
 
 static MgErr AppendIndexed(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count, DatalogHeader* header)

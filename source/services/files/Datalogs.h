@@ -75,8 +75,8 @@ struct WholeRecords {
 };
 [[nodiscard]] MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);
 [[nodiscard]] MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, WholeRecords* found);  // tells of the others, too
-// For who is going to write: the next record would be half an old one.
-[[nodiscard]] MgErr CutOffLostRecords(const UsedFile& file);
+// For who is going to write: the next record would be half an old one, or take the place of one that the header doesn't count yet.
+[[nodiscard]] MgErr MendDatalog(const UsedFile& file);
 
 // Data are count flattened records.
 [[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,

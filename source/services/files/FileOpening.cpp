@@ -165,7 +165,7 @@ MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, 
         const DatalogHolder turn(file);
         turn.Forget();  // it may have been written as a byte stream
         if (writes && opened.file && !isOld)
-            err = CodeOf([&] { return CutOffLostRecords(file); });
+            err = CodeOf([&] { return MendDatalog(file); });
     }
     if (err) {
         (void)CloseFileRefNum(std::exchange(*refnum, 0));

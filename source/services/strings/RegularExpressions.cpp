@@ -2,6 +2,7 @@
 #include "config/Settings.h"
 #include "core/memory/MemoryManager.h"
 #include "exec/systems/EContext.h"
+#include "platform/Clock.h"
 #include "services/strings/StringPieces.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
@@ -30,10 +31,11 @@ template <auto release> struct Release {
 
 bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 
-// What a search may cost. The library's own limit begins anew at each place of the text.
+// What a search may cost. The library's own limit begins anew at each place of the text, and leaves out how far a step goes. To count
+// them here takes almost half as long as the search.
 class Steps {
 public:
-    void Allow(size_t textSize) { m_left = 10'000'000 + 50 * uint64_t(textSize); }
+    void Allow(size_t textSize) { m_left = 5'000'000 + 50 * uint64_t(textSize); }
     // The library calls this before each item of the pattern.
     static int Count(pcre2_callout_block* block, void* steps) { return static_cast<Steps*>(steps)->GoTo(block->current_position); }
 
@@ -54,13 +56,41 @@ private:
     uint32_t m_count = 0;
 };
 
+// So searches begin without: some places of the text at a time, as long as these take no more than they should.
+class Pace {
+public:
+    void Begin(size_t textSize)
+    {
+        m_runs = 0;
+        m_allowed = fqTimestampFreq() / 10 + textSize * fqTimestampFreq() / 1'000'000;
+    }
+    bool IsLeft()  // before each run
+    {
+        if (!m_runs++)
+            return true;  // most need no second one
+        const uint64_t now = fqTimestamp64();
+        if (m_runs == 2)
+            m_begin = now;
+        return now - m_begin <= m_allowed && !IsCurrentClumpStopped();
+    }
+
+private:
+    uint32_t m_runs = 0;
+    uint64_t m_begin = 0, m_allowed = 0;
+};
+
 }  // namespace
 
 class RegExpression {
 public:
     enum class Errors { kAreTold, kCountAsNo };  // those of a match
     MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors = Errors::kAreTold);
-    void BeginSearch(size_t textSize) { m_steps.Allow(textSize); }  // of which each match is a part
+    void BeginSearch(size_t textSize)  // of which each match is a part
+    {
+        m_isCounting = false;
+        m_pace.Begin(textSize);
+        m_steps.Allow(textSize);
+    }
     // kNoErr also without a match: then the offsets are -1.
     MgErr Match(std::string_view subject, int32_t start, bool isSoundUtf8 = false);
     bool IsFoundIn(std::string_view subject)
@@ -75,13 +105,33 @@ public:
     bool HasLongCharacters() const;  // a pattern may ask for UTF-8
 
 private:
-    int32_t Run(std::string_view subject, size_t start, uint32_t options)
+    using Code = std::unique_ptr<pcre2_code, Release<pcre2_code_free>>;
+
+    Code CompileWith(uint32_t options, int32_t* error) const
     {
-        pcre2_set_callout(m_limits.get(), Steps::Count, &m_steps);
-        return pcre2_match(m_code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), start, options, m_match.get(), m_limits.get());
+        size_t place = 0;
+        return Code(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(m_pattern.data()), m_pattern.size(), m_options | options, error, &place, nullptr));
+    }
+    uint32_t AllOptions() const
+    {
+        uint32_t options = 0;
+        pcre2_pattern_info(m_code.get(), PCRE2_INFO_ALLOPTIONS, &options);
+        return options;
+    }
+    int32_t Run(std::string_view subject, size_t start, uint32_t options);
+    int32_t RunCounting(std::string_view subject, size_t start, uint32_t options);
+    int32_t RunCode(const Code& code, std::string_view subject, size_t start, uint32_t options) const
+    {
+        return pcre2_match(code.get(), reinterpret_cast<PCRE2_SPTR>(subject.data()), subject.size(), start, options, m_match.get(), m_limits.get());
     }
 
-    std::unique_ptr<pcre2_code, Release<pcre2_code_free>> m_code;
+    std::string m_pattern;
+    uint32_t m_options = 0;
+    Code m_code, m_countingCode;
+    bool m_isAnchored = false;
+    bool m_canGoOn = false;  // from any place as if the search had come there by itself
+    bool m_isCounting = false;
+    Pace m_pace;
     std::unique_ptr<pcre2_match_data, Release<pcre2_match_data_free>> m_match;
     std::unique_ptr<pcre2_match_context, Release<pcre2_match_context_free>> m_limits;
     std::vector<int32_t> m_offsets;
@@ -122,12 +172,14 @@ static uint32_t StartOptions(std::string_view pattern, RegExpression::Errors err
 MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors)
 {
     int32_t code = 0;
-    size_t place = 0;
     const std::string_view used = pattern.substr(0, pattern.find('\0'));
-    const uint32_t options = PCRE2_AUTO_CALLOUT | StartOptions(used, errors) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
-    m_code.reset(pcre2_compile(reinterpret_cast<PCRE2_SPTR>(used.data()), used.size(), options, &code, &place, nullptr));
+    m_pattern = used;
+    m_options = PCRE2_USE_OFFSET_LIMIT | StartOptions(used, errors) | (caseInsensitive ? PCRE2_CASELESS : 0) | (multiline ? PCRE2_MULTILINE : 0);
+    m_code = CompileWith(0, &code);
     if (!m_code)
         return CompileError(code);
+    m_isAnchored = AllOptions() & PCRE2_ANCHORED;
+    m_canGoOn = used.find("(*") == used.npos && used.find("\\G") == used.npos;
     for (const std::string_view begin : {"(?<=", "(?<!", "(?<*", "(*"})
         for (size_t at = used.find(begin); at != used.npos; at = used.find(begin, at + 1))
             m_lookBehinds++;
@@ -135,6 +187,7 @@ MgErr RegExpression::Compile(std::string_view pattern, bool caseInsensitive, boo
     m_limits.reset(pcre2_match_context_create(nullptr));
     if (!m_match || !m_limits)
         return kMemErr;
+    pcre2_set_callout(m_limits.get(), Steps::Count, &m_steps);
     if (MatchLimit() > 0)
         pcre2_set_depth_limit(m_limits.get(), uint32_t(MatchLimit()));
     m_offsets.resize(2 * pcre2_get_ovector_count(m_match.get()));
@@ -151,11 +204,38 @@ uint32_t RegExpression::LookBehind() const
     return uint32_t(std::min(together, kFarthest));
 }
 
-bool RegExpression::HasLongCharacters() const
+bool RegExpression::HasLongCharacters() const { return AllOptions() & PCRE2_UTF; }
+
+int32_t RegExpression::RunCounting(std::string_view subject, size_t start, uint32_t options)
 {
-    uint32_t options = 0;
-    pcre2_pattern_info(m_code.get(), PCRE2_INFO_ALLOPTIONS, &options);
-    return options & PCRE2_UTF;
+    int32_t error = 0;
+    m_isCounting = true;
+    if (!m_countingCode && !(m_countingCode = CompileWith(PCRE2_AUTO_CALLOUT, &error)))
+        return error == PCRE2_ERROR_HEAP_FAILED ? PCRE2_ERROR_NOMEMORY : PCRE2_ERROR_MATCHLIMIT;
+    pcre2_set_offset_limit(m_limits.get(), PCRE2_UNSET);
+    pcre2_set_match_limit(m_limits.get(), UINT32_MAX);
+    return RunCode(m_countingCode, subject, start, options);
+}
+
+int32_t RegExpression::Run(std::string_view subject, size_t start, uint32_t options)
+{
+    constexpr size_t kCharactersAtOnce = 1 << 26, kStepsAtOnce = 1 << 22, kMostPlaces = 1024;
+    const size_t places = kCharactersAtOnce / (subject.size() + 1) + 1;  // each of which may look at all that follow
+    const bool isOneRun = m_isAnchored || (!m_canGoOn && subject.size() < places);
+    if (!isOneRun && !m_canGoOn)
+        return RunCounting(subject, start, options);
+    while (!m_isCounting && m_pace.IsLeft()) {
+        const size_t last = isOneRun ? std::max(subject.size(), start) : start + std::min(places, kMostPlaces) - 1;
+        pcre2_set_offset_limit(m_limits.get(), last);
+        pcre2_set_match_limit(m_limits.get(), uint32_t(kStepsAtOnce / (m_isAnchored ? 1 : last - start + 1)));
+        const int32_t result = RunCode(m_code, subject, start, options);
+        if (result == PCRE2_ERROR_MATCHLIMIT)
+            break;
+        if (result != PCRE2_ERROR_NOMATCH || last >= subject.size())
+            return result;
+        start = last + 1;
+    }
+    return RunCounting(subject, start, options);
 }
 
 MgErr RegExpression::Match(std::string_view subject, int32_t start, bool isSoundUtf8)

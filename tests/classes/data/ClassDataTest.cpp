@@ -14,6 +14,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/ManyParts.h"
+#include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "units/RenameUnit.h"
@@ -246,6 +247,35 @@ TEST_F(ClassDataTest, IsTheDefaultInWhatCouldNotBeRead)
     }
     EmptyDatum(type, read.Data());
     check();
+}
+
+TEST_F(ClassDataTest, IsTheDefaultInFixedArraysThatCouldNotBeRead)
+{
+    TDWArray two(1, m_c->GetInstanceType());
+    ASSERT_EQ(two.SetDimSize(0, FixedSize(2)), kNoErr);
+    const TDR type = two.CheckIn();
+    TestDatum read(type);
+    EmptyDatum(type, read.Data());
+    const TDRArray array(type);
+    for (int i = 0; i < 2; i++) {
+        const auto* const value = static_cast<UDClassInstPtr*>(array.GetFirstEltPtr(read.Handle(), nullptr)) + i;
+        ASSERT_TRUE(*value);
+        EXPECT_EQ(value->GetClass(), m_c);
+    }
+}
+
+// They take less room than those that have data.
+TEST_F(ClassDataTest, ComesBackInLargeArraysOfDefaults)
+{
+    constexpr uint32_t kCount = 0x20001;
+    const TDR type = TDRArray(1, m_c->GetInstanceType());
+    TestDatum values(type), back(type);
+    ASSERT_EQ(Set1DArraySizeFromTDR(m_c->GetInstanceType(), &values.Handle(), kCount), kNoErr);
+    LText text;
+    ASSERT_EQ(FlattenInLStrCore(&text.h, type, values.Data(), kFlatDataVersion, 4, GetNonSwappingEndianizer()), kNoErr);
+    ASSERT_EQ(UnFlattenFromLStr(text.h, type, back.Data(), m_context, kFlatDataVersion, false, GetNonSwappingEndianizer(), nullptr, false), kNoErr);
+    ASSERT_TRUE(back.Handle());
+    EXPECT_EQ(back.Sizes()[0], int32_t(kCount));
 }
 
 // Longer levels than there is room for at first, for either kind of machine.

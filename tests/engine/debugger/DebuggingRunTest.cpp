@@ -358,8 +358,10 @@ TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
         host.Tell(kOpSetAfterProbesState, "", kHostChannel, channel, kAfterProbes);
         EXPECT_EQ(host.HearUntil(kOpSetAfterProbesStateAck).error, kNoErr);
         std::string image = UnitImage("probe.kq", unit);
-        const uint32_t place[] = {kBegin, kGiven, channel};
+        const uint32_t place[] = {kBegin, kGiven, channel}, kind = kProbeKQ, flags = kKQProperty619.GetBits();
         std::memcpy(&image[offsetof(KQImageRecord, callerIndex)], place, sizeof place);
+        std::memcpy(&image[offsetof(KQImageRecord, kind)], &kind, sizeof kind);
+        std::memcpy(&image[offsetof(KQImageRecord, callerFlags)], &flags, sizeof flags);
         host.Tell(kOpDownloadManifest, manifest);
         (void)host.HearUntil(kOpRequestLinkObjImage);
         host.Tell(kOpDownLoadImage, image, 77);
@@ -381,6 +383,7 @@ TEST_F(DebuggingRunTest, ShowsWiresInDownloadedProbes)
     RunUntil([&] { return step == 3; });
     Gexon* const probe = FindKQByName("probe.kq");
     EXPECT_TRUE(probe && Get(probe, 0) == 7);
+    EXPECT_TRUE(probe && probe->m_flags3 & kKQProperty619);
     step = 4;
     RunUntil([] { return !FindKQByName("probe.kq"); });  // it goes with its host
     thread.Join();

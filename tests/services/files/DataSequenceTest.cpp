@@ -8,6 +8,7 @@
 #include "services/files/Datalogs.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
+#include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/TDArray.h"
@@ -43,10 +44,12 @@ public:
         SomeKind element = Next(levels);
         while (element.type.IsArray())  // as they can only be inside of clusters
             element = Next(levels);
-        return {TDRArray(1, element.type), [this, element] {
+        const uint32_t dimensions = m_random.OneIn(5) ? 2 : 1;
+        return {TDRArray(int32_t(dimensions), element.type), [this, element, dimensions] {
                     const uint32_t count = m_random.OneIn(10) ? m_random.Below(300) : m_random.Below(5);
-                    std::string all = BE32(count);
-                    for (uint32_t i = 0; i < count; i++)
+                    const uint32_t rows = dimensions == 1 ? 1 : m_random.Below(4);
+                    std::string all = (dimensions == 1 ? "" : BE32(rows)) + BE32(count);
+                    for (uint32_t i = 0; i < rows * count; i++)
                         all += element.make();
                     return all;
                 }};
@@ -62,9 +65,15 @@ private:
     }
     SomeKind Number()
     {
-        static const TDR types[] = {GetuB(), GetiW(), GetiL(), GetuQ()};
+        static const TDR types[] = {GetuB(), GetiW(), GetiL(), GetuQ(), GetfS(), GetfD(), GetcD(), FixedPoint()};
         const TDR type = m_random.OneOf(types);
         return {type, [this, type] { return Bytes(uint32_t(type.DataSize())); }};
+    }
+    static TDR FixedPoint()
+    {
+        TDWFixedPoint number;
+        number.SetEncoding(true, 64, 32, kFXPInvalidPartLength);
+        return TDRFixedPoint(number);
     }
     SomeKind Boolean()
     {
@@ -110,15 +119,22 @@ protected:
     template <class Call> void Costs(const char* what, size_t bytes, Call call)
     {
         const std::clock_t start = std::clock();
+        const size_t before = BytesInUse();
         call();
         const double seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+#ifndef __SANITIZE_ADDRESS__
+        EXPECT_LT(BytesInUse(), before + 100 * bytes + size_t(RoomForData::kUnchecked * 1.25)) << what << " of " << bytes << " bytes";
+#endif
         if (SoakTime() && seconds > 1)
             ADD_FAILURE() << what << " took " << seconds << " s for " << bytes << " bytes";
     }
 
     void ThroughText(const SomeKind& kind, const std::string& flat)
     {
+        const bool hasOneSize = !kind.type.IsArray() || TDRArray(kind.type).GetNumDims() == 1;
         for (const bool withSizes : {true, false}) {
+            if (!withSizes && !hasOneSize)
+                continue;  // the rows would be one
             TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
             LText text;
             ASSERT_EQ(FlattenInLStrDSTM(&text.h, m_map.get(), 0, value.Data(), kFlatDataVersion, 0, nullptr, withSizes, 0), kNoErr);

@@ -376,6 +376,45 @@ TEST_F(DatalogsTest, LoseNothingByAWrongCountOrIndex)
     }
 }
 
+// As after a power cut that took the last header: records that it doesn't count go on, and none is written over. Zeros are what never
+// came to the disk.
+TEST_F(DatalogsTest, CountTheRecordsBehindAnOldHeader)
+{
+    constexpr uint32_t kCount = 200;
+    for (const int type : {kInt32, kString}) {
+        const int logType = type + 2;
+        uint32_t refnum = NewLog(type);
+        const auto write = [&](uint32_t number) {
+            const LText text(std::to_string(number));
+            return FPWriteDatalog(refnum, &m_map, logType, type, type == kInt32 ? static_cast<const void*>(&number) : &text.h);
+        };
+        for (uint32_t i = 1; i <= kCount; i++)
+            ASSERT_EQ(write(i), kNoErr);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        const std::string whole = Contents("log");
+        const struct {
+            uint32_t counted, whole;
+            std::string end;
+        } cases[] = {{kCount, kCount, ""}, {kCount - 1, kCount, ""}, {150, kCount, ""}, {130, kCount, std::string(40, 0)}, {kCount, kCount, std::string(40, 0)}, {150, kCount, "abc"}};
+        for (const auto& c : cases) {
+            SCOPED_TRACE(std::to_string(type) + ", " + std::to_string(c.counted));
+            Put("log", std::string(whole).replace(8, 4, BytesOf(DigitsOf(&c.counted, 4).c_str())) + c.end);
+            ASSERT_EQ(OpenLog("log", kOpenFile, type, &refnum), kNoErr);
+            EXPECT_EQ(Count(refnum), int32_t(c.whole));
+            EXPECT_EQ(write(kCount + 1), kNoErr);
+            for (uint32_t i = 1; i <= kCount + 1 && !HasFailure(); i++) {
+                TestDatum read(m_map.GetTME(uint32_t(type)).GetTD());
+                ASSERT_EQ(GoTo(refnum, i - 1), kNoErr);
+                ASSERT_EQ(FPReadDatalog(refnum, nullptr, read.Data(), &m_map, type, -1, logType, 0, nullptr), kNoErr);
+                const std::string text = std::to_string(i);
+                const uint32_t length = uint32_t(text.size());
+                EXPECT_EQ(read.Digits(), type == kInt32 ? DigitsOf(&i, 4) : DigitsOf(&length, 4) + DigitsOf(text.data(), length));
+            }
+            EXPECT_EQ(FPClose(refnum), kNoErr);
+        }
+    }
+}
+
 // As they come when only the first half of a block was written.
 TEST_F(DatalogsTest, OpenWhateverTheirLastRecordSays)
 {

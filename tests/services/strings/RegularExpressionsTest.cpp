@@ -87,6 +87,25 @@ TEST(RegExp, HasOneLimitForAllPlaces)
     EXPECT_EQ(text.Str(), words);
 }
 
+// Long texts are searched piece by piece.
+TEST(RegExp, FindsWhatLongTextsHold)
+{
+    const std::string before(5000, '.'), text = before + "word; next wx" + before;
+    const struct {
+        const char* pattern;
+        int32_t start, end;
+    } cases[] = {
+        {"(?<=\\.)\\w+;", 5000, 5005}, {"n\\w*.*", 5006, 10013}, {"^word", -1, -1}, {"\\Gword", -1, -1}, {"\\G\\.", 0, 1}, {"(*UTF)word", 5000, 5004}, {"$", 10013, 10013},
+        {"(\\.*)*word", 0, 5004}, {"(?C)next", 5006, 5010}, {"w(*COMMIT)x", -1, -1},
+    };
+    for (const auto& c : cases) {
+        Offsets offsets;
+        EXPECT_EQ(MatchRegExp(LText(c.pattern).h, LText(text).h, 0, 0, 0, 0, &offsets.h), kNoErr) << c.pattern;
+        EXPECT_EQ((*offsets.h)->elements[0], c.start) << c.pattern;
+        EXPECT_EQ((*offsets.h)->elements[1], c.end) << c.pattern;
+    }
+}
+
 TEST(RegExp, ReplacesManyLongCharacters)
 {
     std::string text, result;

@@ -7,7 +7,6 @@ inline void ReleaseDatum(const TDR& type, void* datum) { (void)type.DeflateDatum
 
 // For a datum that a program goes on with: its handles are released, and objects are their class's default.
 void EmptyDatum(const TDR& type, void* datum);
-bool HoldsObjects(const TDR& type);  // as far as the type tells; variants can hold them, too
 
 // So many, one after the other. The bytes released.
 inline int32_t ReleaseData(const TDImp& type, void* first, uint32_t count)

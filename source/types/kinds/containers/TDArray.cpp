@@ -4,6 +4,7 @@
 #include "core/memory/MemoryManager.h"
 #include "types/core/ITargetPlatformAlignment.h"
 #include "types/core/descriptors/ReleaseData.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -204,6 +205,8 @@ static bool InputCanHold(JQDataReader* reader, const TDImp* element, const int32
     const uint64_t left = reader->GetBuffer()->GetSize() - reader->GetBuffer()->GetBytesRead();
     if (PacksBooleans(reader, element))
         return left >= 2ull * NPackedBoolWords(dimensions, sizes, nullptr);
+    if (HoldsClasses(*element))
+        return left >= uint64_t(count) * kShortestClassValue;
     PreflightOutputBuf buffer;
     JQDataWriter writer(&buffer, reader->GetVersion(), reader->GetEndianizer());
     return left >= uint64_t(count) * std::max(element->FlatDataSize(&writer, nullptr), 1);
