@@ -1,4 +1,5 @@
-// engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
+// engine [FOLDER [ends-unread]]: runs the engine. The folder holds the target's file system; the default is made on first use. With
+// "ends-unread" it ends as with Ctrl-C when nobody reads what it says any more.
 #include "app/events/BGAppTask.h"
 #include "app/events/MainLoop.h"
 #include "app/start/CrashReport.h"
@@ -62,6 +63,8 @@ static int Run(int argc, char** argv)
     if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN);  // it was started so that it stays when the terminal goes
     DescribeCrashes(DescribeCrash);
+    if (argc > 2 && argv[2] == std::string_view("ends-unread"))
+        EndWithReader();
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0)  // programs, libraries and targets are looked for beside it
         return 0;
     StartFailure failure = GetStartFailure();

@@ -1,4 +1,5 @@
 #include "app/start/StartUp.h"
+#include "app/start/RunningUnits.h"
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/events/BGAppTask.h"
@@ -77,8 +78,10 @@ static MgErr RunApp(StartSequence& support)
     if (err)
         return err;
     err = StartAppInit();
-    if (!err)
+    if (!err) {
         MainLoop_Default::Inst()->Run();
+        TellWhichUnitsRun();
+    }
     SendAppExitEvent();
     return err;
 }

@@ -19,7 +19,7 @@ static std::string gTypeBanner;
 const std::string& GetTypeBanner() { return gTypeBanner; }
 
 // Below the engine's folder, in that of the target's language; a language without one gets the English texts.
-static PathRef ResourceFilePath()
+PathRef ResourceFilePath()
 {
     PathRef folder(PathRef::kAbsolute);
     Path out = &folder;
