@@ -55,7 +55,7 @@ int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, void* errList, void* rep
     const bool isBad = unit->IsBad(1);
     if (isBad == wasBad)
         return error;
-    if (isBad)
+    if (isBad && !unit->m_linkObj->IsInCloseOperation())  // its library may go first
         DBG_REPORT(kDPrintf, "SetOrClearBadKQLibrary : compilerError = " << error << ", Setting bad: " << unit);
     ChgKQState(unit, isBad);
     return error;
