@@ -95,7 +95,9 @@ bool DSToDSLinkRef::NeedsClone(Gexon* callee, DataSpace* caller, int32_t offset,
 {
     const bool sharesClones = bool(callee->m_persistFlags1 & kKQSharedClones);
     *preallocated = false;
-    if (!(callee->m_persistFlags1 & kKQReentrant))
+    // A proxy's first data space never runs: those of its clients begin as copies of it, and must not share a clone with it.
+    const bool isPattern = UnitOf(caller)->Kind() == kPxCallerKQ && caller == UnitOf(caller)->m_execution.dataBlock;
+    if (!(callee->m_persistFlags1 & kKQReentrant) || isPattern)
         return false;
     const bool wantsItsOwn = UnitOf(caller)->m_priority == kTimeCriticalPriority || DSGetLinkerFlag(caller) || m_preallocated.Find(offset) >= 0;
     if (wantsItsOwn && !(sharesClones && Component<IKQLinkerCallbacks>::Get().IsKQStaticlyRecursive(callee)))

@@ -72,6 +72,30 @@ TEST_F(LogOfADay, HasNoneWithClassesEither)
     EXPECT_THAT(Alarms(Log()), testing::IsEmpty()) << Log();
 }
 
+struct BrokenClass {
+    const char *name, *lost, *why;
+};
+class LogOfBrokenClass : public LogOfADay, public testing::WithParamInterface<BrokenClass> {};
+
+TEST_P(LogOfBrokenClass, SaysWhatIsMissing)
+{
+    fs::copy(fs::path(UNIT_FILES) / "station.kq", RootFolder() + "/c");
+    fs::remove(RootFolder() + "/c/" + GetParam().lost);
+    Install(RootFolder() + "/c", "station.kq");
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    ASSERT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+    const std::string log = Log();
+    EXPECT_THAT(log, testing::HasSubstr(GetParam().why));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("has ended")));
+    EXPECT_TRUE(std::ranges::none_of(log, [](char c) { return uint8_t(c) < ' ' && c != '\n' && c != '\t'; })) << log;
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, LogOfBrokenClass, testing::Values(
+    BrokenClass{"Class", "Pump.jqclass", "station.kq needs the library Pump.jqclass, which was not found"},
+    BrokenClass{"Method", "flow.kq", "Pump.jqclass needs the unit Pump.jqclass:flow.kq, which was not found"}),
+    [](const auto& info) { return info.param.name; });
+
 TEST_F(LogOfADay, EndsWithTheUnitThatCrashedTheEngine)
 {
     fs::copy(fs::path(UNIT_FILES) / "crashes.kq", RootFolder() + "/c");
