@@ -52,7 +52,12 @@ void AppInitialize()
     gJQReady = err ? -1 : 2;
 }
 
-void AppUninitialize() { gAppSequence->Stop(); }
+void AppUninitialize()
+{
+    const int32_t wasExiting = SetAppExiting(1);  // what is posted from now on may never be done
+    gAppSequence->Stop();
+    SetAppExiting(wasExiting);
+}
 
 static MgErr StartAppInit()
 {
