@@ -19,6 +19,7 @@
 #include "platform/Host.h"
 #include "remotecall/ServerConnection.h"
 #include "remotecall/ServerLog.h"
+#include "remotecall/ServerPort.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <deque>

@@ -12,10 +12,7 @@ bool TSAllowsIncomingConnections();
 
 // On: at the port of the context's settings, also if it has listened at another one. Then its clients stay connected, and after an
 // error it stays where it was.
-// kAddressInUseErr: another program has the port. It is tried again until that is free, or the server is turned off.
 MgErr TSSetServerStatus(JQContext* context, bool on);
-constexpr int32_t kServerListenTimer = 22;
-void TSListenAgain();  // when the timer says so
 MgErr TSRestartServer(JQContext* context);  // after a change of its port, if it runs. kArgErr: no context
 void TSShutdownServer(JQContext* context);  // says goodbye to its clients; null: of all contexts
 // Whether it listens. The text, which may be null, tells people where, or why not.

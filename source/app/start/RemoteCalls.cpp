@@ -2,6 +2,7 @@
 #include "app/events/MainEvents.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/OpenApp.h"
+#include "remotecall/ServerPort.h"
 #include "remotecall/TSServer.h"
 #include "server/posted/PostedRefs.h"
 

@@ -5,7 +5,7 @@
 #include "app/start/QuitPath.h"
 #include "app/start/StartupFolder.h"
 #include "app/start/StartupSettings.h"
-#include "app/texts/ResourceService.h"
+#include "app/texts/ResourceFile.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextApi.h"

@@ -1,4 +1,5 @@
 #include "app/texts/ResourceService.h"
+#include "app/texts/ResourceFile.h"
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMGAppInterface.h"

@@ -2,11 +2,9 @@
 // that the engine is built into. Without them the built-in texts serve.
 #pragma once
 #include "core/ServiceRegistry.h"
-#include "files/paths/PathRef.h"
 #include <string>
 
 IServiceObject* GetJQResourceService();  // where its resource file lies depends on the target's language
-PathRef ResourceFilePath();              // whether it is there or not
 MgErr CloseBoundApp();                   // the application's own file can be replaced then
 
 // What follows the engine's name where it is shown: empty for a plain release.

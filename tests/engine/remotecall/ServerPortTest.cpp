@@ -1,5 +1,6 @@
 #include "engine/support/RunningEngine.h"
 #include "engine/support/TakenPort.h"
+#include "remotecall/ServerPort.h"
 #include "remotecall/TSServer.h"
 #include <gmock/gmock.h>
 
