@@ -11,7 +11,6 @@
 #include "support/DebugLines.h"
 #include "support/Places.h"
 #include "support/PrefFile.h"
-#include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "support/UnitFiles.h"
 #include <cstdio>
@@ -76,7 +75,7 @@ protected:
     // Runs the main loop until it is so. When that doesn't come, the test ends at once, and says where it has waited: others may wait for it.
     template <class Condition> static void RunUntil(Condition condition, std::source_location place = std::source_location::current())
     {
-        LongWait wait(SoakTime() ? std::chrono::hours(24) : std::chrono::minutes(4));
+        LongWait wait(std::getenv("FQ_SOAK") ? std::chrono::hours(24) : std::chrono::minutes(4));
         while (!condition()) {
             if (!wait.GoesOn()) {
                 std::fprintf(stderr, "%s:%u: what the test waits for doesn't come\n", place.file_name(), unsigned(place.line()));
