@@ -55,6 +55,8 @@ static int Run(int argc, char** argv)
         return 1;
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
+    if (argc > 2 && argv[2] == std::string_view("ends-unread"))
+        EndWithReader();
     WaitForTheFolder();
     (void)MainLoop_Default::Inst();  // a signal can't wait until they are made
     (void)GetBGAppTask();
@@ -63,8 +65,6 @@ static int Run(int argc, char** argv)
     if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN);  // it was started so that it stays when the terminal goes
     DescribeCrashes(DescribeCrash);
-    if (argc > 2 && argv[2] == std::string_view("ends-unread"))
-        EndWithReader();
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0)  // programs, libraries and targets are looked for beside it
         return 0;
     StartFailure failure = GetStartFailure();
