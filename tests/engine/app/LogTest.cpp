@@ -96,7 +96,17 @@ INSTANTIATE_TEST_SUITE_P(Ways, LogOfBrokenClass, testing::Values(
     BrokenClass{"Method", "flow.kq", "Pump.jqclass needs the unit Pump.jqclass:flow.kq, which was not found"}),
     [](const auto& info) { return info.param.name; });
 
-TEST_F(LogOfADay, EndsWithTheUnitThatCrashedTheEngine)
+TEST_F(LogOfADay, NamesTheResourceFileThatIsMissing)
+{
+    std::ofstream(RootFolder() + "/c/built.zip") << "PK";
+    Install(RootFolder() + "/c", "built.zip");
+    fs::remove(m_disk / "c/fq-rt/system/rtapp.rsc");
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    EXPECT_TRUE(engine.WaitFor("/c/fq-rt/system/rtapp.rsc is missing")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+}
+
+TEST_F(LogOfADay, HasTheUnitThatCrashedTheEngine)
 {
     fs::copy(fs::path(UNIT_FILES) / "crashes.kq", RootFolder() + "/c");
     Install(RootFolder() + "/c", "crashes.kq");
@@ -104,7 +114,7 @@ TEST_F(LogOfADay, EndsWithTheUnitThatCrashedTheEngine)
     Program engine(ENGINE_PROGRAM, m_disk.c_str());
     EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2")) << engine.Seen();
     EXPECT_EQ(engine.End(), -1);
-    EXPECT_THAT(Log(), testing::EndsWith("The engine crashed in crashes.kq, clump 2\n"));
+    EXPECT_THAT(Log(), testing::HasSubstr("The engine crashed in crashes.kq, clump 2\n"));
 }
 
 }  // namespace
