@@ -1,4 +1,5 @@
-// engine [FOLDER]: runs the engine. The folder holds the target's file system; the default is made on first use.
+// engine [FOLDER [ends-unread]]: runs the engine. The folder holds the target's file system; the default is made on first use. With
+// "ends-unread" it ends as with Ctrl-C when nobody reads what it says any more.
 #include "app/events/BGAppTask.h"
 #include "app/events/MainLoop.h"
 #include "app/start/CrashReport.h"
@@ -64,6 +65,8 @@ static int Run(int argc, char** argv)
         return 1;
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
+    if (argc > 2 && argv[2] == std::string_view("ends-unread"))
+        EndWithReader();
     WaitForTheFolder();
     (void)MainLoop_Default::Inst();  // a signal can't wait until they are made
     (void)GetBGAppTask();

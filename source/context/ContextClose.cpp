@@ -117,7 +117,7 @@ void JQContext::Mark(int32_t mode)
 {
     if (mode == 0 || mode == 2)
         m_stateFlags |= kContextCloseBegun;
-    if (mode == 1 || mode == 2) {
+    if ((mode == 1 || mode == 2) && !(m_stateFlags & kContextMarked)) {
         DBG_REPORT(kDPrintf, "*--- Marking " << DbgFmtPStr(m_name) << " to prevent further apprefs");
         m_stateFlags |= kContextMarked;
     }

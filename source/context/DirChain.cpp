@@ -109,7 +109,7 @@ static void TargetsFolderName(PStr name)
         CToPStr("JQTargets", name);
 }
 
-static MgErr BuildTargetsDir(Path folder)
+static MgErr BuildTargetsDir(Path folder, bool* isConfigured)
 {
     if (MgErr err = FAppPath(&folder))
         return err;
@@ -121,6 +121,7 @@ static MgErr BuildTargetsDir(Path folder)
         return FAppendName(folder, reinterpret_cast<ConstPStr>("\7Targets"));
     if (err)
         return err;
+    *isConfigured = true;
     if (FIsAPathOfType(&configured, kRelPathCode))
         return FAddPath(folder, &configured, folder);
     return FIsAPath(&configured) ? FPathCpy(folder, &configured) : kNoTargetsPathErr;
@@ -129,7 +130,8 @@ static MgErr BuildTargetsDir(Path folder)
 MgErr InitTargetDir()
 {
     Path folder = FEmptyPath(nullptr);
-    MgErr err = folder ? BuildTargetsDir(folder) : kMemErr;
+    bool isConfigured = false;
+    MgErr err = folder ? BuildTargetsDir(folder, &isConfigured) : kMemErr;
     if (!err && !FIsAPath(folder))
         err = kNoTargetsPathErr;
     if (err) {
@@ -140,7 +142,7 @@ MgErr InitTargetDir()
     UninitTargetDir();
     gTargetsDir = folder;
     DBG_REPORT(kDPrintf, "Targets = " << *folder);
-    if (!folder->Exists())
+    if (isConfigured && !folder->Exists())  // few controllers have one
         DBG_REPORT(kDPrintf, *folder << " does not exist!");
     return kNoErr;
 }

@@ -12,6 +12,7 @@
 #include "files/manager/SystemDirs.h"
 #include "files/paths/UnixFileLoc.h"
 #include "components/LaterWork.h"
+#include "platform/Console.h"
 #include "text/SupportManager.h"
 #include "text/strings/StringUtils.h"
 #include "text/times/TimeManager.h"
@@ -176,6 +177,7 @@ static std::unique_ptr<StringOutput> OpenLog()
     log->PrintData("\n\n");
     log->Flush();
     gLogFile = file;
+    KeepCrashesIn(file.c_str());
     return log;
 }
 

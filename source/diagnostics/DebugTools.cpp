@@ -165,7 +165,7 @@ void DbgInfo::WriteFailure(StringOutput* log, DbgInfoMessage& message) const
     char date[256];
     SecsAndMillis now;
     GetCurrentSecsAndMillis(&now);
-    log->PrintData("\n%s\n%p\n%s\n", DateTimeWithMillisCString(&now, date), message.Description(), m_rcsid);
+    log->PrintData("\n%s\n%p : %s: %s\n%s\n", DateTimeWithMillisCString(&now, date), message.Location(), LevelName(m_level), message.Text(), m_rcsid);
     StackChainFS<36> chain;
     chain.Record(3);
     PrintStackCrawl(chain, log, 0);
@@ -315,11 +315,11 @@ void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutput
     DbgInfo(file, line, rcsid, level).Process(text);
 }
 
-// They show the whole line themselves, once.
+// They show the whole line themselves, once, and a DebugStream would cut it.
 static void LogWithoutEcho(const std::string& line, int32_t severity)
 {
     const Temporarily quiet(&gEchoes, false);
-    DBG_REPORT(severity, line.c_str());
+    DbgOutput(_fileName_, __LINE__, _rcsid_, severity, line.c_str());
 }
 
 void TellUser(const std::string& line, int32_t severity)
@@ -417,6 +417,7 @@ void ReleaseDbgInfoSettings(DbgInfoSettings* settings)
         log = std::exchange(settings->logOutput, nullptr);
         DisposeTextLists(settings);
     }
+    KeepCrashesIn(nullptr);
     if (Entries().Await())  // else the disk doesn't answer
         delete log;
 }

@@ -6,6 +6,7 @@
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
 #include "net/AccessLists.h"
+#include "net/DbgFmtAddr.h"
 #include "net/NConn.h"
 #include <functional>
 
@@ -20,9 +21,9 @@ using AccessRulesNow = std::function<AccessRules()>;
 using AccessAnswer = std::function<void(bool isAllowed)>;
 
 void AskAccessList(AccessRulesNow rulesNow, uint32_t ip, AccessAnswer answer);
-// For somebody who has just connected. When a step on his way in fails, now or once his name is known, he is disconnected: else he
-// would wait for ever.
-template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow& rulesNow, uint32_t ip, LetIn letIn)
+// For somebody who has just connected, by the rules of that setting. When a step on his way in fails, now or once his name is known, he is
+// disconnected: else he would wait for ever. Who is refused is told of in the log.
+template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow& rulesNow, const char* setting, const NCAddr& peer, LetIn letIn)
 {
     const auto orDisconnect = [socket](const auto& step) {
         if (const MgErr err = CodeOf(step)) {
@@ -30,7 +31,13 @@ template <class LetIn> void AskForNewcomer(uint32_t socket, const AccessRulesNow
             (void)NCClose(socket);
         }
     };
-    orDisconnect([&] { AskAccessList(rulesNow, ip, [=](bool isAllowed) { orDisconnect([&] { letIn(isAllowed); }); }); });
+    orDisconnect([&] {
+        AskAccessList(rulesNow, peer.ip, [=](bool isAllowed) {
+            if (!isAllowed)
+                DBG_REPORT(kDPrintf, DbgFmtAddr(peer) << " may not connect: " << setting << " doesn't let it in");
+            orDisconnect([&] { letIn(isAllowed); });
+        });
+    });
 }
 // Of a context's server, or of its debuggers'. Nobody may once the context has gone.
 AccessRulesNow RulesOf(const JQContext* context, ServerAccess ContextConfig::* which);

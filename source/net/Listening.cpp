@@ -9,9 +9,9 @@ static void GoOn(uint32_t listener, AdmitProc admit);
 static void HasCome(NCEvt* event, uint32_t listener)
 {
     const auto admit = reinterpret_cast<AdmitProc>(event->refcon);
-    if (event->err)
+    if (event->err && NCIsValidConnection(listener))  // else it has been closed
         DBG_REPORT(kDPrintf, "A client could not be accepted, err=" << event->err);
-    else
+    if (!event->err)
         admit(listener, event->peer.newConn, event->peer.addr);
     GoOn(listener, admit);
 }

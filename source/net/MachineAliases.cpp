@@ -198,6 +198,13 @@ MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, const uint8_t*,
     });
 }
 
+// Few controllers have one: only a file that the settings name is missed.
+static bool IsWanted(JQContext* context, ConstPath file)
+{
+    PathRef configured(PathRef::kAbsolute);
+    return FExists(file) == kFileThere || (context && !context->CfgGetDefault(kCfgPath, "AliasFilePath", &configured));
+}
+
 MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(JQContext* context)
 {
     using Provider = MachineAliasNameProvider;
@@ -205,7 +212,7 @@ MachineAliasNameProvider* GetDefaultMachineAliasNameProvider(JQContext* context)
     if (Provider::gDefaultMachineAliasNameProvider || GetAliasFilePath(context, &file))
         return Provider::gDefaultMachineAliasNameProvider;
     (void)CodeOf([&] {  // the store has reported what is wrong with the file
-        auto aliases = std::make_unique<MachineAliasStore>(&file);
+        auto aliases = std::make_unique<MachineAliasStore>(IsWanted(context, &file) ? &file : nullptr);
         Provider::gDefaultMachineAliasNameProvider = new Provider(aliases.get());
         Provider::gDefaultAliases = aliases.release();
     });

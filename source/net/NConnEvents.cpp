@@ -3,10 +3,13 @@
 #include "core/Temporarily.h"
 #include "core/times/Clock.h"
 #include "exec/cleanup/CleanupTable.h"
+#include "net/DbgFmtAddr.h"
 #include "net/NConnInfo.h"
+#include "net/ServiceLocator.h"
 #include "net/SocketMonitor.h"
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <memory>
 #include <type_traits>
 
@@ -205,14 +208,21 @@ MgErr NCEndStoppedWaits(uint32_t cookie)
     return AskForNextTime(*conn);
 }
 
-static MgErr ResultOfConnect(const JQSocket& socket)
+// Few controllers have a service locator. It is asked all the same, whenever a server starts or ends.
+static bool IsAbsentLocator(const SocketAddress& wanted, int32_t systemError)
+{
+    return systemError == ECONNREFUSED && wanted == SocketAddress{kThisMachine, gServiceLocatorPort};
+}
+
+static MgErr ResultOfConnect(const JQSocket& socket, const SocketAddress& wanted)
 {
     int32_t systemError = 0;
     if (SocketGetPending(socket.GetFd(), &systemError)) {
         systemError = socket.GetSockError();
         DBG_REPORT(kDPrintf, "FinishConnect: getsockopt failed, errno = " << systemError);
-    } else if (systemError) {
-        DBG_REPORT(kDPrintf, "FinishConnect: error on socket, errno = " << systemError);
+    } else if (systemError && !IsAbsentLocator(wanted, systemError)) {
+        DBG_REPORT(kDPrintf, "FinishConnect: error on socket, errno = " << systemError << ": " << DbgFmtAddr(wanted.ip, wanted.port) << ", "
+                                                                        << std::strerror(systemError));
     }
     return SockToMgErr(systemError);
 }
@@ -220,7 +230,7 @@ static MgErr ResultOfConnect(const JQSocket& socket)
 static void ContinueConnect(NConnInfo& conn)
 {
     const bool isReady = std::exchange(conn.canWrite, false);
-    MgErr err = isReady ? ResultOfConnect(*conn.sock) : IsOver(conn.write) ? kNetTimeoutErr : kInProgressErr;
+    MgErr err = isReady ? ResultOfConnect(*conn.sock, conn.wanted) : IsOver(conn.write) ? kNetTimeoutErr : kInProgressErr;
     if (!err || err == kInProgressErr)
         err = conn.sock->FinishConnect(err);
     if (err == kInProgressErr && isReady && Watch(conn, conn.write))

@@ -104,6 +104,7 @@ struct NConnInfo {
     bool isDrained = false;  // who reads ahead has seen that there is no more: until something happens he needn't ask again
     bool keepsBytes = false;  // the socket's object may have more for the read, of which the system knows nothing
     NConnInfo* nextWithNews = nullptr;
+    SocketAddress wanted;  // of a connect
     std::unique_ptr<JQSocket> sock;
     ReadAhead readAhead;
     Operation read;         // also the wait for a client

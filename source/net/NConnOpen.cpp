@@ -91,7 +91,8 @@ static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote,
         if (MgErr err = Bind(conn, {0, local->port}))
             return err;
     }
-    if (!Persist(*conn.sock, [&] { return conn.sock->Connect(AddressOf(remote)); }))
+    conn.wanted = AddressOf(remote);
+    if (!Persist(*conn.sock, [&] { return conn.sock->Connect(conn.wanted); }))
         return kNoErr;
     const MgErr err = LastErr(conn);
     if (err != kInProgressErr) {

@@ -65,6 +65,9 @@ static int32_t ReceiveAhead(NConnInfo& conn, uint8_t* to, int32_t wanted)
 // The lock is everybody's: who sends much, or takes much, gets a part each turn.
 constexpr int32_t kMostReadAtOnce = 256 << 10, kMostWrittenAtOnce = 1 << 20;
 
+// Peers come and go as they like: who speaks with them says what that means.
+static bool IsFault(MgErr err) { return err != kInProgressErr && err != kConnClosedErr; }
+
 static int32_t EndOfTurn(NCParamBlock& block, int32_t most)
 {
     const NCEvt::Transfer& transfer = block.event.transfer;
@@ -87,7 +90,7 @@ static MgErr Receive(NConnInfo& conn, NCParamBlock& block)
             return kConnClosedErr;
         if (received < 0) {
             const MgErr err = SockToMgErr(conn.sock->GetSockError());
-            if (err != kInProgressErr)
+            if (IsFault(err))
                 DBG_REPORT(kDPrintf, "NCReadLow socket (" << *conn.sock << ") returned err=" << err);
             block.isCutShort = false;
             return err;
@@ -139,7 +142,7 @@ MgErr WriteSome(NConnInfo& conn, NCParamBlock& block)
         if (sent < 0) {
             const int32_t systemError = conn.sock->GetSockError();
             const MgErr err = SockToMgErr(systemError);
-            if (err != kInProgressErr)
+            if (IsFault(err))
                 DBG_REPORT(kDPrintf, "NCWriteLow socket (" << *conn.sock << ") returned err=" << err << " [syserr = " << systemError << "]; done="
                                                            << transfer.actCount << "; req=" << transfer.reqCount);
             block.isCutShort = false;

@@ -47,6 +47,7 @@ private:
     void Apply(const WatchRequest& request);
     void Change(size_t at, NotifyOp op);
     int32_t MsToNextTime() const;
+    bool IsToStop(const Name& name) const;
     void ReportBad(int32_t systemError);
 
     // Of the thread. The first is the channel that wakes it.
@@ -185,6 +186,13 @@ void Monitor::ReportBad(int32_t systemError)
     ThSleep(10);
 }
 
+// Sockets are closed while the thread still waits for them.
+bool Monitor::IsToStop(const Name& name) const
+{
+    const ThMutexHolder lock(m_requestRights);
+    return std::ranges::any_of(m_requests, [&](const WatchRequest& request) { return request.kind == RequestKind::kStop && request.name == name; });
+}
+
 // What is reported is waited for no longer.
 void Monitor::Report()
 {
@@ -193,7 +201,8 @@ void Monitor::Report()
         Watched& watched = m_watched[i];
         SocketWait& wait = m_waits[i];
         if (wait.isBad) {
-            DBG_REPORT(kDPrintf, "\t  fd = " << wait.fd << ", arg = " << watched.name.arg << "[bad]");
+            if (!IsToStop(watched.name))
+                DBG_REPORT(kDPrintf, "\t  fd = " << wait.fd << ", arg = " << watched.name.arg << "[bad]");
             wait.read = wait.write = wait.isBad = false;
             continue;
         }

@@ -1,12 +1,17 @@
 #include "platform/Console.h"
+#include "platform/FileSystem.h"
 #include "platform/RoundingInstructions.h"
 #include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
+#include <fcntl.h>
 #include <iterator>
+#include <poll.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -54,6 +59,36 @@ void PrintConsoleLine(TextKind kind, const char* format, ...)
 
 void WriteToOutput(std::string_view text) { gOutput.Write(text, TextKind::kMustBeRead); }
 void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds) { gErrors.WriteFromHandler(text, milliseconds); }
+
+void EndWithReader()
+{
+    std::thread([] {
+        pollfd readers[] = {{STDOUT_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
+        for (pollfd& reader : readers)
+            if (struct stat status; fstat(reader.fd, &status) || !S_ISFIFO(status.st_mode))
+                reader.fd = -1;  // poll passes it by
+        while (poll(readers, std::size(readers), -1) <= 0) {}
+        kill(getpid(), SIGINT);
+    }).detach();
+}
+
+static std::atomic<int> gCrashFile = -1;
+
+void KeepCrashesIn(const char* path)
+{
+    FILE* const file = path ? target::fopenPrivate(path, "a") : nullptr;
+    const int former = gCrashFile.exchange(file ? fcntl(fileno(file), F_DUPFD_CLOEXEC, 0) : -1);
+    if (file)
+        (void)target::fclose(file);
+    if (former >= 0)
+        close(former);
+}
+
+void WriteToCrashFile(std::string_view text)
+{
+    if (const int file = gCrashFile; file >= 0 && write(file, text.data(), text.size()) < 0)
+        return;  // the console has it
+}
 
 // Who reads slowly still gets the last lines.
 static struct LastLines {

@@ -7,8 +7,14 @@ void WriteToConsole(std::string_view text, TextKind kind = TextKind::kMustBeRead
 // One line, whose end is added. It is cut at 4096 characters, and needs no memory.
 [[gnu::format(printf, 2, 3)]] void PrintConsoleLine(TextKind kind, const char* format, ...);
 void WriteToOutput(std::string_view text);  // what can do without a reader, on the process's output
+// The process gets a SIGINT when the reader of its output or error stream has gone: of a pipe, as files and terminals have none.
+void EndWithReader();
 // For signals' handlers. It takes no longer than that.
 void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds);
+
+// A file at whose end a crash is described, too; null: none. Any number of times, on one thread.
+void KeepCrashesIn(const char* path);
+void WriteToCrashFile(std::string_view text);  // for signals' handlers
 
 // A thread that makes the process crash first says where it was; then the process ends as it would have. The description is made
 // on that thread, within a signal's handler, and memory may be in disorder: it makes no new objects and takes no locks.

@@ -373,6 +373,7 @@ static FILE* OpenStream(const char* path, const char* mode, int32_t permissions,
 {
     int flags = *mode == 'r' ? 0 : *mode == 'w' ? O_CREAT | O_TRUNC : O_CREAT | O_APPEND;
     flags |= strchr(mode, '+') ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
+    flags |= lastLink == kKeepLastLink ? O_APPEND : 0;  // a log: what a crash adds to it isn't written over
     Descriptor descriptor(OpenPath(path, flags, permissions, lastLink));
     if (descriptor < 0)
         return nullptr;

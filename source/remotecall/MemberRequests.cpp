@@ -31,7 +31,7 @@ private:
         TCPPacketInflateHelper reader(Context(), Body());
         ReadAddressee(reader);
         if (Error())
-            return;
+            return reader.SkipRest();
         const auto kind = HaveOwnFlags(HasOwnFlags(), m_classId) ? ParamVector::kPropertiesWithOwnFlags : ParamVector::kProperties;
         ReadVector(reader, kind, -1, [&](const JQObjParamRec& entry, int32_t i) -> const TDR& {
             const PropertyFacts property = FindProperty(m_classId, entry);
@@ -109,9 +109,9 @@ private:
         if (HasMethodOwnFlags(HasOwnFlags(), m_classId, m_method, GetPeerVersion()))
             m_ownFlags = GetPeerVersion() >= kFirstWithLongOwnFlags ? reader.ReadQuad() : reader.ReadLong();
         if (Error())
-            return;
+            return reader.SkipRest();
         if (!FindMethodOwner(m_classId, uint32_t(m_method)) && !HasOwnFlags())
-            return SetError(kNoMethod);
+            return SetError(kNoMethod), reader.SkipRest();
         m_info = FindMethod(m_classId, uint32_t(m_method));
         const bool isOurs = !m_info.types.empty() && m_info.notCalled == kIsDone;  // else any number of any type
         const int32_t expected = isOurs ? int32_t(m_info.types.size()) : -1;

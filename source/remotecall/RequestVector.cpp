@@ -129,7 +129,8 @@ private:
         const TDR& own = m_request.isMethod ? TypeOfParameter(FindMethod(m_request.classId, uint32_t(m_request.method)), entry, int32_t(i))
                                             : TypeOfProperty(m_request.classId, entry);
         const TDR& type = isRenamed ? FormerTypeWritten() : own;
-        if (!type)
+        const bool isResult = m_request.isMethod && i == 0;  // many methods have none
+        if (!type && !isResult)
             DBG_REPORT(kDWarnInternal, "CliFlattenParamVector: no parmTdr for sel=" << NumberOf(entry) << ", methSel=" << m_request.method << ", i=" << int32_t(i));
         if (!type || !entry.data)
             return kNoErr;

@@ -28,6 +28,7 @@ public:
     void Skip(uint32_t count) { (void)Take("Skip", count, true); }
     // Size bytes that begin extra bytes further on; all stay. False: they are not all there.
     bool CopyAhead(void* to, uint32_t extra, uint32_t size) const;
+    void SkipRest() { m_offset = m_size; }  // the message is refused
     void SkipToEven() { m_offset += m_offset & 1 && Left(); }
 
     // Without advance the same is read again.

@@ -52,7 +52,7 @@ std::shared_ptr<ServerConnection> TCPServerRequestHandler::ResolveConnection() c
     auto found = m_source.connection.lock();
     if (found && found->IsOpen())
         return found;
-    DBG_REPORT(kDWarnInternal, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn " << DbgFmtHex(m_source.cookie));
+    DBG_REPORT(kDPrintf, "TCPServerRequestHandler::ResolveConnection : couldn't resolve conn " << DbgFmtHex(m_source.cookie) << ": the client has gone");
     return nullptr;
 }
 

@@ -11,6 +11,7 @@
 #include "core/memory/LettingGo.h"
 #include "core/MGAppInterface.h"
 #include "core/threads/Lock.h"
+#include "diagnostics/DebugTools.h"
 #include "files/resources/ResourceManager.h"
 #include "net/AccessLists.h"
 #include "net/AccessQuestions.h"
@@ -19,6 +20,7 @@
 #include "platform/Host.h"
 #include "remotecall/ServerConnection.h"
 #include "remotecall/ServerLog.h"
+#include "remotecall/ServerPort.h"
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 #include <deque>
@@ -35,8 +37,9 @@ struct Listener {
 
 // The last start of a server that doesn't run.
 struct FailedStart {
-    const JQContext* context;
+    JQContext* context;
     MgErr err;
+    bool waitsForPort;  // which another program has: it is tried again until it is free
 };
 
 }  // namespace
@@ -90,7 +93,7 @@ static void Accept(uint32_t listener, uint32_t socket, const NCAddr& peer)
     if (!found)
         return void(NCClose(socket));
     JQContext* const context = found->context;
-    AskForNewcomer(socket, RulesOf(context, &ContextConfig::tcp), peer.ip, [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
+    AskForNewcomer(socket, RulesOf(context, &ContextConfig::tcp), "server.tcp.access", peer, [=](bool isAllowed) { LetIn(listener, peer, socket, isAllowed); });
     CntxtNotifyObservers(context, kContextServerStarted);
 }
 
@@ -227,17 +230,39 @@ static void AnnounceServer(LStrHandle name, uint16_t port)
 // -- On and off
 
 // Without memory it is only off.
-static void SetLastError(const JQContext* context, MgErr err)
+static void SetLastError(JQContext* context, MgErr err, bool waitsForPort = false)
 {
     std::erase_if(gFailedStarts, [=](const FailedStart& one) { return one.context == context; });
     if (err)
-        (void)CodeOf([=] { gFailedStarts.push_back({context, err}); });
+        (void)CodeOf([=] { gFailedStarts.push_back({context, err, waitsForPort}); });
 }
 
 static MgErr LastError(const JQContext* context)
 {
     const auto found = std::ranges::find(gFailedStarts, context, &FailedStart::context);
     return found == gFailedStarts.end() ? kNoErr : found->err;
+}
+
+static void HasTurnedOn(JQContext* context, uint16_t port)
+{
+    context->Registration() = {true, port};
+    AnnounceServer(context->GetConfigLStrOrDefault(), port);
+}
+
+static void StartListenTimer() { Component<IJQMain>::Get().StartTimer(kServerListenTimer, 1000); }
+
+static bool WaitForPort(const JQContext& context)
+{
+    const int32_t port = context.Config().tcpPort;
+    const bool isOwn = std::ranges::find(gListeners, port, &Listener::port) != gListeners.end();
+    (void)CodeOf([&] {
+        const std::string who = isOwn ? " to " + StdStringFromPStr(context.Name()) + ": another application of this engine" :
+                                        " yet: another program, perhaps another engine,";
+        TellUser("Clients and other engines can't connect" + who + " has port " + std::to_string(port), kDPrintf);
+    });
+    if (!isOwn)
+        StartListenTimer();
+    return !isOwn;
 }
 
 // At the port of the settings. Where it has listened before, it does so until then: a port that is taken leaves everything as it was.
@@ -255,12 +280,31 @@ static MgErr TurnOn(JQContext* context, const Listener* former)
         CloseListener(formerSocket);
         AnnounceServer(context->GetConfigLStrOrDefault(), 0);
     }
-    if (!err) {
-        context->Registration() = {true, port};
-        AnnounceServer(context->GetConfigLStrOrDefault(), port);
-    }
-    SetLastError(context, formerSocket ? kNoErr : err);  // there it goes on
+    if (!err)
+        HasTurnedOn(context, port);
+    const bool isOff = err && !formerSocket;  // else it goes on there
+    SetLastError(context, isOff ? err : kNoErr, isOff && err == kAddressInUseErr && WaitForPort(*context));
     return err;
+}
+
+void TSListenAgain()
+{
+    bool someWait = false;
+    for (const FailedStart& waiting : std::vector<FailedStart>(gFailedStarts)) {
+        uint16_t port = 0;
+        if (!waiting.waitsForPort || !JQContext::IsValidContext(waiting.context))
+            continue;
+        if (CodeOf([&] { return Listen(waiting.context, &port); })) {
+            someWait = true;
+            continue;
+        }
+        HasTurnedOn(waiting.context, port);
+        SetLastError(waiting.context, kNoErr);
+        CntxtNotifyObservers(waiting.context, kContextServerStarted);
+        (void)CodeOf([=] { TellUser("Clients and other engines can connect now: port " + std::to_string(port) + " is free", kDPrintf); });
+    }
+    if (someWait)
+        StartListenTimer();
 }
 
 static void TurnOff(JQContext* context, const Listener& running)
@@ -288,6 +332,9 @@ MgErr TSSetServerStatus(JQContext* context, bool on)
         err = TurnOn(context, running);
     else if (!on && running)
         TurnOff(context, *running);
+    else if (!on)
+        for (FailedStart& failed : gFailedStarts)
+            failed.waitsForPort &= failed.context != context;
     CntxtNotifyObservers(context, kContextServerStarted);
     return err;
 }

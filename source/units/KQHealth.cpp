@@ -1,4 +1,5 @@
 #include "config/Settings.h"
+#include "context/ILinker.h"
 #include "context/JQContext.h"
 #include "context/JQTarget.h"
 #include "components/IKQLinkerCallbacks.h"
@@ -55,7 +56,7 @@ int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, void* errList, void* rep
     const bool isBad = unit->IsBad(1);
     if (isBad == wasBad)
         return error;
-    if (isBad)
+    if (isBad && !Component<ILinker>::Get().IsCloseOpInProgress())  // else its library has gone before it
         DBG_REPORT(kDPrintf, "SetOrClearBadKQLibrary : compilerError = " << error << ", Setting bad: " << unit);
     ChgKQState(unit, isBad);
     return error;

@@ -16,11 +16,12 @@ public:
 //     for (LongWait wait; !HasCome() && wait.GoesOn();) LetOthersWork();
 class LongWait {
 public:
+    explicit LongWait(std::chrono::minutes limit = std::chrono::minutes(1)) : m_end(Clock::now() + limit) {}
     bool GoesOn() { return m_looks++ < kLooks || Clock::now() < m_end; }
 
 private:
     using Clock = std::chrono::steady_clock;
     static constexpr uint32_t kLooks = 1000;
-    const Clock::time_point m_end = Clock::now() + std::chrono::minutes(1);
+    const Clock::time_point m_end;
     uint32_t m_looks = 0;
 };

@@ -9,14 +9,14 @@ static int gObjects[kThreads];
 static void TakeFromPtrCache(benchmark::State& state)
 {
     static PtrCache<int> pool;
-    static const bool isFilled = [] {
+    static bool isFilled = [] {
         for (int& object : gObjects)
             pool.AddElt(&object);
         return true;
     }();
     benchmark::DoNotOptimize(isFilled);
     for (auto _ : state) {
-        int* const object = pool.GetElt();
+        int* object = pool.GetElt();
         benchmark::DoNotOptimize(object);
         pool.ReleaseElt(object);
     }
@@ -26,7 +26,7 @@ BENCHMARK(TakeFromPtrCache)->Name("take and give back/ours")->Threads(1)->Thread
 static void TakeFromStack(benchmark::State& state)
 {
     static boost::lockfree::stack<int*> pool(kThreads);
-    static const bool isFilled = [] {
+    static bool isFilled = [] {
         for (int& object : gObjects)
             pool.push(&object);
         return true;

@@ -1,5 +1,6 @@
 // For the tables of the routines that compiled program code calls: one line a slot, and a slot never moves, because
-// programs hold the numbers.
+// programs hold the numbers. A new routine comes last in the table of its subject, whose GENCODE_MODULE counts one more. RESERVED slots
+// aren't free: programs of other versions have numbers there.
 #pragma once
 #include "core/Guarded.h"
 #include "app/callbacks/GencodeModules.h"

@@ -31,7 +31,6 @@ MgErr StartLinker()
 {
     static LinkerInterface linker;
     static KQLinkerCallbacks units;
-    InitLinker();
     RegisterLinkRefKinds(StandardLinkRefKinds());
     RegisterItemLinkRefKinds();
     RegisterLinkRefKinds(LibraryLinkRefKinds());
@@ -49,7 +48,6 @@ void StopLinker()
     Component<IKQLinkerCallbacks>::Provide(nullptr);
     Component<ILinker>::Provide(nullptr);
     UnregisterLinkRefKinds();
-    UninitLinker();
 }
 
 MgErr StartClasses()

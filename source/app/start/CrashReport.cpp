@@ -17,6 +17,7 @@ static int32_t ClumpNumber(const QElement* clump)  // from 1, as its description
 static void Write(std::string_view line)
 {
     constexpr int32_t kForSlowReaders = 10'000;
+    WriteToCrashFile(line);  // first: a controller has no console
     WriteToConsoleFromHandler(line, kForSlowReaders);
 }
 

@@ -1,6 +1,8 @@
 #include "app/start/RemoteCalls.h"
+#include "app/events/MainEvents.h"
 #include "remotecall/client/CallUnit.h"
 #include "remotecall/client/OpenApp.h"
+#include "remotecall/ServerPort.h"
 #include "remotecall/TSServer.h"
 #include "server/posted/PostedRefs.h"
 
@@ -10,6 +12,7 @@ MgErr StartRemoteCalls()
     Component<IServer>::Provide(GetServerNames());
     Component<IRemoteKQCalls>::Provide(GetRemoteKQCalls());
     gJQAppRefGetByTCP = NewAppRefObjByTCP;
+    RegisterTimerHandler(kServerListenTimer, TSListenAgain);
     (void)InitTCPServer();  // it has told what is wrong, and the engine lives on without a server
     return kNoErr;
 }
@@ -18,6 +21,7 @@ void StopRemoteCalls()
 {
     gJQAppRefGetByTCP = nullptr;
     TSUninit();
+    RegisterTimerHandler(kServerListenTimer, nullptr);
     Component<IRemoteKQCalls>::Provide(nullptr);
     Component<IServer>::Provide(nullptr);
     Component<IRemoteCallServer>::Provide(nullptr);

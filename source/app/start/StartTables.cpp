@@ -80,6 +80,7 @@
 #include "headless/Unattended.h"
 #include "host/connection/RTProtocol.h"
 #include "instruments/TargetTagService.h"
+#include "linker/graph/LinkTable.h"
 #include "loading/InstanceLoading.h"
 #include "loading/PathRedirection.h"
 #include "loading/containers/ArchiveComponent.h"
@@ -403,6 +404,7 @@ std::vector<StartStep> AppSteps()
         {"routines of compiled code", StartGencodeCallbacks},
         {"types", InitTypeDesc, [] { (void)UninitTypeDesc(); }},
         {"printer of typed data", StartPrinter, StopPrinter},
+        {"link table", [] { return InitLinker(), kNoErr; }, UninitLinker},  // classes keep their identities to the end
         ServiceStep(ObjMgrService()),
         ServiceStep(GetOleService()),
         {"refnums of occurrences", [] { return RegisterIsARefnumFunction(kRefOccurrence, IsOccurRefNum); }},

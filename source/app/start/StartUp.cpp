@@ -1,4 +1,5 @@
 #include "app/start/StartUp.h"
+#include "app/start/RunningUnits.h"
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/events/BGAppTask.h"
@@ -51,7 +52,12 @@ void AppInitialize()
     gJQReady = err ? -1 : 2;
 }
 
-void AppUninitialize() { gAppSequence->Stop(); }
+void AppUninitialize()
+{
+    const int32_t wasExiting = SetAppExiting(1);  // what is posted from now on may never be done
+    gAppSequence->Stop();
+    SetAppExiting(wasExiting);
+}
 
 static MgErr StartAppInit()
 {
@@ -77,8 +83,10 @@ static MgErr RunApp(StartSequence& support)
         return err;
     const MgErr err = CodeOf([] {
         const MgErr startErr = StartAppInit();
-        if (!startErr)
+        if (!startErr) {
             MainLoop_Default::Inst()->Run();
+            TellWhichUnitsRun();
+        }
         return startErr;
     });
     SendAppExitEvent();  // also when the start broke off between two steps: what is up would stay for the next engine

@@ -2,8 +2,10 @@
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/events/MainLoop.h"
+#include "app/start/QuitPath.h"
 #include "app/start/StartupFolder.h"
 #include "app/start/StartupSettings.h"
+#include "app/texts/ResourceFile.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
@@ -59,7 +61,8 @@ void ReportStartupApplication()
 // The engine lives on without its program: who started it would go on waiting for lines.
 static void TellOfEnd(void* unit)
 {
-    const char* const further = MainLoop_Default::Inst()->WasStopped() ? "" : " The engine goes on until Ctrl-C.";
+    const bool ends = MainLoop_Default::Inst()->WasStopped() || gShutDownSilently;  // the program may have asked for it
+    const char* const further = ends ? "" : " The engine goes on until Ctrl-C.";
     TellUser(static_cast<Gexon*>(unit)->m_identity.FileName() + " has ended." + further, kDPrintf);
 }
 
@@ -86,7 +89,7 @@ static MgErr OpenProgram(JQContext* context, const PathRef& file, LoadStateFlags
     }
     Gexon* unit = nullptr;
     const MgErr err = OpenInstrument(context, &file, &unit, flags);
-    if (unit && flags.Has(LoadStateFlags::kIsATopLevelLoad))
+    if (unit && flags.Has(LoadStateFlags::kIsATopLevelLoad) && unit->m_execution.GetKQExecState() != kKQBad)  // it never runs
         RTSetCleanupProcForKey(unit, TellOfEnd, unit, kCleanupOnIdle);
     return err;
 }
@@ -104,6 +107,8 @@ static MgErr OpenAndReport(JQContext* context, const PathRef& path, LoadStateFla
             TellUser(file.ToString(PathRef::kStringDisplay) + (err ? " was not opened, error " + std::to_string(err) : " has problems"), kDWarn);
         for (const std::string& problem : load.problems)
             TellUser("  " + problem, kDWarn);
+        if (err && !GetAppState()->m_resourceFile)
+            TellUser("  " + ResourceFilePath().ToString(PathRef::kStringDisplay) + " is missing, by which the engine tells kinds of files apart", kDWarn);
         return err;
     });
 }

@@ -1,4 +1,5 @@
 #include "app/texts/ResourceService.h"
+#include "app/texts/ResourceFile.h"
 #include "app/AppInfo.h"
 #include "app/AppState.h"
 #include "app/interfaces/JQMGAppInterface.h"
@@ -20,7 +21,7 @@ static std::string gTypeBanner;
 const std::string& GetTypeBanner() { return gTypeBanner; }
 
 // Below the engine's folder, in that of the target's language; a language without one gets the English texts.
-static PathRef ResourceFilePath()
+PathRef ResourceFilePath()
 {
     PathRef folder(PathRef::kAbsolute);
     Path out = &folder;

@@ -324,7 +324,9 @@ static bool EndsUse(OMUDClass* cls)
 
 void ReleaseUnused(OMUDClass* cls)
 {
-    if (EndsUse(cls) && Component<IJQMain>::Get().WPostUserProc({.proc = UnloadProc, .args = {cls}, .disturbs = Disturbs::kCalls})) {
+    IJQMain& main = Component<IJQMain>::Get();
+    // As the engine ends, classes go with their contexts, and nobody does what is posted.
+    if (EndsUse(cls) && (main.IsAppExiting() || main.WPostUserProc({.proc = UnloadProc, .args = {cls}, .disturbs = Disturbs::kCalls}))) {
         cls->EndUnloading();
         cls->Release();
     }

@@ -174,7 +174,7 @@ void ThThreadDestroy(ThThread thread)
         return;
     }
     LeaveThread(thread);
-    if (!record.foreign)
+    if (!record.foreign && !SysThreadHasEnded(record.sysThread))  // most end by themselves
         SysThreadDestroy(record.sysThread);  // does not return when it is the caller's own
 }
 

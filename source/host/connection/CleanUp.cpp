@@ -138,8 +138,8 @@ static void Wait(RTProtocol* protocol)
 
 MgErr RTProtocolDisconnect(RTProtocol* protocol, bool reportLost)
 {
-    DBG_REPORT(kDPrintf, "Disconnecting..");
     if (protocol->HasHost()) {
+        DBG_REPORT(kDPrintf, "Disconnecting..");
         MsgInfo message;
         RTMsgInfoInit(protocol->Context(), &message, kOpDisconnect, nullptr, protocol);
         if (!RTProtocolQueueMessage(protocol, message))

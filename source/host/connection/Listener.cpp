@@ -65,7 +65,7 @@ static RTProtocol* FindListeningProtocol(const std::vector<RTProtocol*>& protoco
 // Who connects can load and run code: nothing that he says is looked at before this.
 static void Admit(uint32_t listener, uint32_t socket, const NCAddr& peer)
 {
-    AskForNewcomer(socket, HostRules, peer.ip, [=](bool isAllowed) {
+    AskForNewcomer(socket, HostRules, "RTTarget.TcpAccess", peer, [=](bool isAllowed) {
         if (!isAllowed)
             RejectHostConnection(socket, kHostAddressRefused);
         else if (RTProtocol* const protocol = FindListeningProtocol(gRTProtocolList, listener))

@@ -34,7 +34,8 @@ bool RTConnection::HandleMessage(UHandle body)
 
 void RTConnection::End(MgErr why)
 {
-    DBG_REPORT(kDPrintf, "RJQReadPendingMsges Fails err = " << why);
+    if (why != kConnClosedErr)
+        DBG_REPORT(kDPrintf, "RJQReadPendingMsges Fails err = " << why);
     if (m_protocol)
-        (void)m_protocol->CleanUpConnection(true);
+        (void)m_protocol->CleanUpConnection(m_established);  // else it was no host, or none yet
 }

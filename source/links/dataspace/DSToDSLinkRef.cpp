@@ -34,6 +34,13 @@ DSToDSLinkRef::DSToDSLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const 
         ClearOffset(offset);  // what was saved there means nothing
 }
 
+// Behind the word by which proxy units call, the header has something else.
+template <class Place> static int32_t& NumberOf(Place* place, DataSpace* caller)
+{
+    DSHeader* const header = caller->Header();
+    return static_cast<void*>(place) == &header->callerWord ? reinterpret_cast<int32_t&>(header->reservedB[0]) : place->number;
+}
+
 // Proxy units call through a word of the header.
 DSToDSLinkRef::Place* DSToDSLinkRef::PlaceAt(DataSpace* dataSpace, int32_t offset) const
 {
@@ -95,7 +102,9 @@ bool DSToDSLinkRef::NeedsClone(Gexon* callee, DataSpace* caller, int32_t offset,
 {
     const bool sharesClones = bool(callee->m_persistFlags1 & kKQSharedClones);
     *preallocated = false;
-    if (!(callee->m_persistFlags1 & kKQReentrant))
+    // A proxy's first data space never runs: those of its clients begin as copies of it, and must not share a clone with it.
+    const bool isPattern = UnitOf(caller)->Kind() == kPxCallerKQ && caller == UnitOf(caller)->m_execution.dataBlock;
+    if (!(callee->m_persistFlags1 & kKQReentrant) || isPattern)
         return false;
     const bool wantsItsOwn = UnitOf(caller)->m_priority == kTimeCriticalPriority || DSGetLinkerFlag(caller) || m_preallocated.Find(offset) >= 0;
     if (wantsItsOwn && !(sharesClones && Component<IKQLinkerCallbacks>::Get().IsKQStaticlyRecursive(callee)))
@@ -142,10 +151,11 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
         DBG_REPORT(kDWarn, "Clones of \"" << callee << "\" call it again");
         return nullptr;
     }
-    if (!place->number)
-        place->number = DrawPlaceNumber();
+    int32_t& number = NumberOf(place, caller);
+    if (!number)
+        number = DrawPlaceNumber();
     Gexon* const clone = Component<IJQClone>::Get().NewCloneKQ(callee, callingUnit->GetOriginal()->m_identity, callingUnit->m_clone.number,
-                                                               place->number, refee, preallocated);
+                                                               number, refee, preallocated);
     if (!clone)
         return nullptr;
     GiveCloneTo(clone, callingUnit);
@@ -166,7 +176,7 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
     if (keeps && original->m_flags3 & kKQKeepsNoClones)
         DBG_REPORT(kDWarn, "Clone which should not be cached is not purgeable?\"" << clone << "\"");
     Component<IJQClone>::Get().UnpatchCloneName(original, clone->m_clone.number, callingUnit->GetOriginal()->m_identity, callingUnit->m_clone.number,
-                                                place->number, keeps ? clone : nullptr, bool(original->m_persistFlags1 & kKQSharedClones));
+                                                NumberOf(place, caller), keeps ? clone : nullptr, bool(original->m_persistFlags1 & kKQSharedClones));
     GiveCloneTo(clone, nullptr);
     if (!keeps)
         DisposeParallelDS(place->callee, static_cast<DSLinkObj*>(FindDSLinkObjForKQ(original->m_execution.dataBlock)));

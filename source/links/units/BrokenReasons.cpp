@@ -19,7 +19,8 @@ public:
 
 private:
     MgErr AddFor(Gexon* unit);
-    bool AddForRefs(Gexon* unit, LinkObj* object, MgErr* err);  // true: there was a reason
+    bool AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err);  // true: there was a reason
+    bool AddForClass(const LinkIdentity& user, LinkObj* cls, MgErr* err);
     void Add(const std::string& text)
     {
         m_found = true;
@@ -28,7 +29,7 @@ private:
     }
 
     std::vector<std::string>* m_texts;
-    std::set<Gexon*> m_seen;  // units may call each other
+    std::set<const void*> m_seen;  // units may call each other, and classes have units
     bool m_found = false;
 };
 
@@ -49,14 +50,15 @@ constexpr Reason kMissingLibrary{8, "%2$p needs the library %1$p, which was not 
 constexpr Reason kOlderLibrary{9, "%2$p needs the library %1$p, which an older version saved"};
 constexpr Reason kNewerLibrary{10, "%2$p needs the library %1$p, which a newer version saved"};
 constexpr Reason kDamagedLibrary{11, "%2$p needs the library %1$p, which can't be loaded"};
+constexpr Reason kBrokenClass{14, "%2$p uses the class %1$p, which has errors of its own"};
 
-template <class... First> std::string TextOf(const Reason& reason, const Gexon* unit, First... first)
+template <class... First> std::string TextOf(const Reason& reason, const LinkIdentity& who, First... first)
 {
     constexpr int32_t kReasonTexts = 14200;
     std::string format, text;
     if (RGetIndStringToStdString(gRsrcFiles[0], &format, kReasonTexts, reason.entry))
         format = reason.otherwise;
-    StdPrintf(&text, format.c_str(), first..., unit->m_identity.GetDelimitedNamePStr());
+    StdPrintf(&text, format.c_str(), first..., who.GetDelimitedNamePStr());
     return text;
 }
 
@@ -80,8 +82,18 @@ const Reason* ReasonOfLibrary(const LinkRef* ref)
     }
 }
 
+// Of a method or of data of a class.
+const Reason* ReasonOfClass(const LinkRef* ref)
+{
+    return LinkObjFindByName(ref->GetRealLinkObjIdentity(), kLibraryLinkObjType) ? &kBrokenClass : ReasonOfLibrary(ref);
+}
+
 const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
 {
+    if (ref->InheritsFrom(kMethodRef))
+        return ReasonOfClass(ref);
+    if (ref->InheritsFrom(kLibraryToKQRef))
+        return &kMissingUnit;
     switch (ref->GetType()) {
     case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
     case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
@@ -94,10 +106,10 @@ const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
 std::string ReasonOfFlags(const Gexon* unit)
 {
     if (unit->m_persistFlags1 & kKQSubKQNotReservable)
-        return TextOf(kCallsRunningUnit, unit);
+        return TextOf(kCallsRunningUnit, unit->m_identity);
     if (unit->m_persistFlags1 & (kKQEditorErrors | kKQBadSubKQLink | kKQCompileBad))
-        return TextOf(kHasToBeCompiled, unit);
-    return TextOf(kHasOtherFlags, unit, unit->m_persistFlags1.GetBits());
+        return TextOf(kHasToBeCompiled, unit->m_identity);
+    return TextOf(kHasOtherFlags, unit->m_identity, unit->m_persistFlags1.GetBits());
 }
 
 // Null: it fits.
@@ -110,26 +122,37 @@ const Reason* ReasonOfCall(const LinkRef* ref)
     return static_cast<const KQToKQBaseLinkRef*>(ref)->IsForOtherTerminals() ? &kOtherTerminals : &kOtherRules;
 }
 
-bool Reasons::AddForRefs(Gexon* unit, LinkObj* object, MgErr* err)
+bool Reasons::AddForClass(const LinkIdentity& user, LinkObj* cls, MgErr* err)
+{
+    if (!cls || !cls->IsBad() || !m_seen.insert(cls).second)
+        return false;
+    if (!AddForRefs(cls->Identity(), cls, err))
+        Add(TextOf(kBrokenClass, user, cls->Identity().GetDelimitedNamePStr()));
+    return true;
+}
+
+bool Reasons::AddForRefs(const LinkIdentity& who, LinkObj* object, MgErr* err)
 {
     bool found = false;
     for (AllRefsIterator refs(object->GetRefs()); refs.More(); refs.Next()) {
         const LinkRef* const ref = refs.Current();
         if (!ref->GetRefee()) {
             if (const Reason* const reason = ReasonOfMissing(ref, object)) {
-                Add(TextOf(*reason, unit, ref->Identity().GetDelimitedNamePStr()));
+                Add(TextOf(*reason, who, ref->GetRealLinkObjIdentity().GetDelimitedNamePStr()));
                 found = true;
             }
             continue;
         }
         if (const Reason* const reason = ReasonOfCall(ref))  // what the unit's flags say of it is said, too
-            Add(TextOf(*reason, unit, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
+            Add(TextOf(*reason, who, ref->GetRefee()->Identity().GetDelimitedNamePStr()));
         if (Gexon* const other = ref->GetRefee()->InheritsFrom(kAnyKQLinkObjType) ? GetKQFromLinkObj(ref->GetRefee()) : nullptr;
             other && other->m_execution.GetKQExecState() == kKQBad) {
             const MgErr itsErr = AddFor(other);
             *err = *err ? *err : itsErr;
             found = true;
         }
+        if (ref->GetRefee()->Is(kClassAPILinkObjType))
+            found |= AddForClass(who, ref->GetRefee()->GetRealLinkObj(), err);
     }
     return found;
 }
@@ -144,8 +167,8 @@ MgErr Reasons::AddFor(Gexon* unit)
         return kFailureErr;
     }
     MgErr err = kNoErr;
-    const bool inUnit = AddForRefs(unit, unit->m_linkObj, &err);
-    const bool inData = AddForRefs(unit, dataSpace, &err);
+    const bool inUnit = AddForRefs(unit->m_identity, unit->m_linkObj, &err);
+    const bool inData = AddForRefs(unit->m_identity, dataSpace, &err);
     if (!inUnit && !inData)
         Add(ReasonOfFlags(unit));
     return err;

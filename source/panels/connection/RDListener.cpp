@@ -77,7 +77,7 @@ void RDProtocolGlobals::HasPublished(MgErr err, void* listener)
     found->TurnOff();
     found->m_context->Config().debugServerEnabled = 0;
     TellUser("Remote debugging is off: the service locator doesn't take the name \"" + found->m_serviceName + "\", error " + std::to_string(err) +
-                 ". With the setting serviceLocatorEnabled=False it does without, and debuggers have to know its port", kDWarn);
+                 ". With the setting serviceLocatorEnabled=False it does without, and says at its start by which port debuggers come", kDWarn);
 }
 
 MgErr RDProtocolGlobals::TurnOn()
@@ -94,9 +94,13 @@ MgErr RDProtocolGlobals::TurnOn()
         return err;
     }
     constexpr int32_t kOnMainThread = 1;
-    if (GetSetting("serviceLocatorEnabled"))  // else debuggers have to know the port
+    const std::string line = "Remote debugging: \"" + m_serviceName + "\" listens on port " + std::to_string(m_port);
+    if (GetSetting("serviceLocatorEnabled")) {
         SvcLocUtil_RegisterService(m_serviceName, m_port, kLocatorTimeout, {HasPublished, reinterpret_cast<void*>(m_listener), kOnMainThread});
-    DBG_REPORT(kDPrintf, "Remote debugging: \"" << m_serviceName.c_str() << "\" listens on port " << m_port);
+        DBG_REPORT(kDPrintf, line.c_str());
+    } else {
+        TellUser(line, kDPrintf);  // debuggers have to know it
+    }
     return kNoErr;
 }
 
@@ -125,12 +129,10 @@ void RDProtocolGlobals::NewRDServerConnection(uint32_t listener, uint32_t socket
     const auto asked = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
     if (asked == All().end())
         return void(NCClose(socket));
-    AskForNewcomer(socket, RulesOf(asked->m_context, &ContextConfig::debug), peer.ip, [=](bool isAllowed) {
+    AskForNewcomer(socket, RulesOf(asked->m_context, &ContextConfig::debug), "DebugServerAccess", peer, [=](bool isAllowed) {
         const auto found = std::ranges::find(All(), listener, &RDProtocolGlobals::m_listener);
         if (isAllowed && found != All().end())
             return found->LetIn(socket, peer);
-        if (!isAllowed)
-            DBG_REPORT(kDPrintf, "A remote debugger is refused by the context's list");
         NCClose(socket);
     });
 }
@@ -144,7 +146,7 @@ void RDProtocolGlobals::LetIn(uint32_t socket, const NCAddr& peer)
     }
     constexpr int32_t kOn = 1;
     (void)NCSetOption(socket, kNCNoDelay, &kOn);
-    DBG_REPORT(kDPrintf, "Remote Debug Server New connection: nc = 0x" << DbgFmtHex(socket));
+    DBG_REPORT(kDPrintf, "Remote Debug Server New connection: nc = " << DbgFmtHex(socket));
     connection->Listen();
 }
 

@@ -9,6 +9,7 @@
 #include "exec/panel/PanelData.h"
 #include "instruments/TagExchange.h"
 #include "links/units/KQLinkObj.h"
+#include "net/DbgFmtAddr.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
 #include "panels/serving/DebuggedUnits.h"
@@ -254,7 +255,11 @@ void FPServerConnection::End(MgErr why)
 {
     if (!IsOpen())
         return;
-    DBG_REPORT(kDPrintf, "The connection of a panel client ends, err=" << why);
+    const char* const who = Debugs() ? "The remote debugger at " : "The panel client at ";
+    if (why == kConnClosedErr)
+        DBG_REPORT(kDPrintf, who << DbgFmtAddr(Peer()) << " has gone");
+    else
+        DBG_REPORT(kDPrintf, who << DbgFmtAddr(Peer()) << " is disconnected, err=" << why);
     const auto held = shared_from_this();
     OccurWaitCancel(&m_inactivityTimer);
     ForgetFPConnection(Number());

@@ -106,7 +106,7 @@ MgErr RequestPanelControl(FPServerConnection& connection, Gexon* unit)
     if (requester->HasControl() || requester->GetStatus() == FPObserver::kWaitsForControl)
         return kNoErr;
     FPObserver* const controller = FindControllingFPObserver(unit);
-    if (!controller)
+    if (!controller && FPObserversOf(unit).size() > 1)  // else nobody has shown the panel before
         DBG_REPORT(kDWarnInternal, "No controlling observer found when client requested control");
     const bool isFree = YieldsToClients(controller) || (connection.Debugs() && controller->IsLocalPanelObserver());
     return isFree ? Grant(requester, controller) : Queue(requester, controller, unit);

@@ -30,7 +30,7 @@ void FeedlinkTransportInit()
     if (!gSessionMutex && ThMutexCreate(&gSessionMutex, "Kavlo session"))
         DBG_REPORT(kDWarn, "Failed to allocate Kavlo Session mutex.");
     MgErr err = kNoErr;
-    if (!gTransport.Get(&err))
+    if (!gTransport.Get(&err) && err != kNotFoundErr)  // few sites have it
         DBG_REPORT(kDPrintf, "Could not load kavlo DLL.  Error " << err);
 }
 

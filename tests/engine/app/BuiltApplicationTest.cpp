@@ -135,3 +135,21 @@ TEST_F(BuiltApplicationTest, RunsThoseOfItsUnitsThatSaySo)
     RemoveUnit(runs);
     RemoveUnit(waits);
 }
+
+TEST_F(BuiltApplicationTest, DoesNotPromiseThatTheEngineGoesOnWhenItHasAskedForTheEnd)
+{
+    Place("quits.kq");
+    const PathRef path("/c/quits.kq", PathRef::kStringUnix);
+    ASSERT_EQ(CfgWrite(kCfgPath, "RTTarget.ApplicationPath", &path), kNoErr);
+    ASSERT_EQ(gJQMainImports.launcher->LaunchStartupApp(false), kNoErr) << Lines();
+    Gexon* const unit = Find("/c/quits.kq");
+    ASSERT_TRUE(unit);
+    RunUntil([=] { return Get<uint8_t>(unit, 0) != 0; });
+    EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
+    std::string lines;
+    RunForAWhileUntil([&] { return (lines += Lines()).find("quits.kq has ended.") != lines.npos && MainLoop_Default::Inst()->IsStopping(); });
+    EXPECT_NE(lines.find("quits.kq has ended.\""), lines.npos) << lines;
+    MainLoop_Default::Inst()->CancelStop();
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+}

@@ -61,6 +61,7 @@ TEST_F(ConsoleTest, WhoInterruptsAProgramThatHangsIsToldHowToEndIt)
     ASSERT_TRUE(engine.WaitFor("hanging")) << engine.Seen();
     kill(engine.Id(), SIGINT);
     EXPECT_TRUE(engine.WaitFor("Stopping. Ctrl-C again ends the engine at once")) << engine.Seen();
+    EXPECT_TRUE(engine.WaitFor("hangs.kq still runs")) << engine.Seen();
     EXPECT_EQ(engine.End(SIGINT), 128 + SIGINT);
 }
 

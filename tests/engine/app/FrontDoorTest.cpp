@@ -2,6 +2,7 @@
 #include "support/HostCommand.h"
 #include "support/Places.h"
 #include "support/TempRoot.h"
+#include "support/TimeLimit.h"
 #include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -29,18 +30,31 @@ protected:
         fs::permissions(m_checkout / script, fs::perms::owner_all);
     }
 
+    // With a program whose unit is built already, as is the engine: the real build does it.
+    void TakeRun(const std::string& program)
+    {
+        Take("run");
+        fs::create_directory_symlink(fs::path(gSourceFolder) / "resources", m_checkout / "resources");
+        PutScript("tools/build", "for target; do :; done\nmkdir -p build/test/programs/${target#program-}\ncp '" + UNIT_FILES + ("/" + program + ".kq'") +
+                                     " build/test/programs/${target#program-}\nln -s '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
+        Put((program + "/" + program + ".unit").c_str(), "");
+    }
+    // With a small project.
+    void TakeBuild(const std::string& project)
+    {
+        Take("tools/build");
+        PutScript("tools/setup", "echo /libraries\n");
+        Put("CMakePresets.json", R"({"version": 3, "configurePresets": [{"name": "test", "generator": "Ninja", "binaryDir": "${sourceDir}/build/test"}]})");
+        Put("CMakeLists.txt", "cmake_minimum_required(VERSION 3.24)\nproject(small NONE)\nset(FQ_LIBRARIES \"\" CACHE PATH \"\")\n" + project);
+    }
+
     TempRoot m_root;
     const fs::path m_checkout = m_root.HostPath() / "checkout";
 };
 
 TEST_F(FrontDoor, RunShowsWhatAProgramSays)
 {
-    Take("run");
-    fs::create_directory_symlink(fs::path(gSourceFolder) / "resources", m_checkout / "resources");
-    // Engine and unit are built already, as the real one does it.
-    PutScript("tools/build", "for target; do :; done\nmkdir -p build/test/programs/${target#program-}\ncp '" + (UNIT_FILES "/pump-2.0.kq'") +
-                                 " build/test/programs/${target#program-}\nln -s '" + gBuildFolder + "/engine' '" + gBuildFolder + "/resources' build/test\n");
-    Put("pump-2.0/pump-2.0.unit", "");
+    TakeRun("pump-2.0");
     HostCommand run("echo $$; exec '" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0'");
     ASSERT_TRUE(run.WaitFor("\n"));
     const pid_t id = std::stoi(run.Seen());
@@ -59,15 +73,19 @@ TEST(HostCommand, IsEndedWithAllThatItStartedWhenItHangs)
     command.ReadOn();  // as long as somebody could say something
 }
 
+// Else the engine goes on, and the shell waits for it.
+TEST_F(FrontDoor, RunEndsWithItsReader)
+{
+    TakeRun("pump-2.0");
+    HostCommand run("'" + m_checkout.string() + "/run' '" + m_checkout.string() + "/pump-2.0' | head -n 1");
+    EXPECT_EQ(run.EndByItself(), 0) << run.Seen();
+}
+
 // Who is interrupted while it configures again loses one of two files of the build's.
 TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
 {
-    Take("tools/build");
-    PutScript("tools/setup", "echo /libraries\n");
-    Put("CMakePresets.json", R"({"version": 3, "configurePresets": [{"name": "test", "generator": "Ninja", "binaryDir": "${sourceDir}/build/test"}]})");
-    Put("CMakeLists.txt", "cmake_minimum_required(VERSION 3.24)\nproject(small NONE)\nset(FQ_LIBRARIES \"\" CACHE PATH \"\")\n"
-                          "file(GLOB files RELATIVE ${CMAKE_SOURCE_DIR} CONFIGURE_DEPENDS *.txt)\n"
-                          "add_custom_target(list COMMAND ${CMAKE_COMMAND} -E echo \"${files}\" > ${CMAKE_SOURCE_DIR}/list VERBATIM)\n");
+    TakeBuild("file(GLOB files RELATIVE ${CMAKE_SOURCE_DIR} CONFIGURE_DEPENDS *.txt)\n"
+              "add_custom_target(list COMMAND ${CMAKE_COMMAND} -E echo \"${files}\" > ${CMAKE_SOURCE_DIR}/list VERBATIM)\n");
     const std::string build = "cd '" + m_checkout.string() + "' && tools/build test list && cat list";
     HostCommand first(build);
     EXPECT_TRUE(first.WaitFor("configuring build/test"));
@@ -82,6 +100,42 @@ TEST_F(FrontDoor, TheBuildIsWholeAgainAfterAnInterrupt)
         HostCommand again(build);
         EXPECT_TRUE(again.WaitFor(added)) << lost << " is lost:\n" << again.Seen();
     }
+}
+
+TEST_F(FrontDoor, BuildsWaitForEachOther)
+{
+    TakeBuild("add_custom_target(long COMMAND sh -c \"touch begun; while [ ! -e end ]; do sleep 0.1; done\" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} VERBATIM)\n"
+              "add_custom_target(short)\n");
+    const std::string build = "'" + m_checkout.string() + "/tools/build' test ";
+    HostCommand first(build + "long");
+    for (LongWait wait; !fs::exists(m_checkout / "begun") && wait.GoesOn();)
+        usleep(1000);
+    HostCommand second(build + "short");
+    EXPECT_TRUE(second.WaitFor("another build in this checkout goes on: waiting for its end")) << second.Seen();
+    Put("end", "");
+    EXPECT_EQ(first.EndByItself(), 0) << first.Seen();
+    EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
+}
+
+TEST_F(FrontDoor, OnesOwnErrorComesAlone)
+{
+    TakeBuild("add_custom_command(OUTPUT engine COMMAND sh -c \"echo engine.cpp: warning: odd; touch engine\" VERBATIM)\n"
+              "add_custom_command(OUTPUT programs/7/mine.code DEPENDS engine COMMAND sh -c \"echo mine.c:3: error: wrong; exit 1\" VERBATIM)\n"
+              "add_custom_target(program-7 DEPENDS programs/7/mine.code)\n");
+    HostCommand build("WHAT=mine '" + m_checkout.string() + "/tools/build' test program-7");
+    EXPECT_EQ(build.EndByItself(), 1);
+    EXPECT_TRUE(build.Seen().ends_with("building mine in build/test\nmine.c:3: error: wrong\n")) << build.Seen();
+}
+
+TEST_F(FrontDoor, WhoMayNotWriteInACheckoutIsToldSo)
+{
+    TakeBuild("add_custom_target(short)\n");
+    const std::string asNobody = geteuid() ? "" : "setpriv --reuid=65534 --regid=65534 --clear-groups ";
+    const std::string checkout = "'" + m_checkout.string() + "'";
+    HostCommand build("chmod 755 " + checkout + "/..; chmod -w " + checkout + "; " + asNobody + checkout + "/tools/build test short; status=$?; chmod +w " + checkout +
+                      "; exit $status");
+    EXPECT_EQ(build.EndByItself(), 1);
+    EXPECT_NE(build.Seen().find("Make a checkout of your own"), std::string::npos) << build.Seen();
 }
 
 }  // namespace

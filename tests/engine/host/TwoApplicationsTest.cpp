@@ -1,8 +1,8 @@
 // Applications with a development host each: what one of these does, the other doesn't feel.
 #include "engine/support/ScriptedEngine.h"
+#include "engine/support/TakenPort.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
-#include "net/JQSocket.h"
 #include "support/Texts.h"
 #include <algorithm>
 #include <gmock/gmock.h>
@@ -56,19 +56,6 @@ TEST_F(TwoApplications, AreToldApartWhenBothWantOnePort)
     const std::string lines = Lines();
     EXPECT_NE(lines.find("can't connect to Second: another application of this engine has port " + std::to_string(port)), lines.npos) << lines;
 }
-
-struct TakenPort {
-    TakenPort() : socket(SocketOpen(false))
-    {
-        SocketAddress own;
-        EXPECT_EQ(SocketBind(socket.GetFd(), {0, 0}), 0);
-        EXPECT_EQ(SocketListen(socket.GetFd(), 1), 0);
-        SocketGetAddress(socket.GetFd(), &own);
-        port = own.port;
-    }
-    JQSocket socket;
-    uint16_t port = 0;
-};
 
 class HostPort : protected TakenPort, public ScriptedEngine {
 protected:

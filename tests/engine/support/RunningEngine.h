@@ -13,7 +13,10 @@
 #include "support/PrefFile.h"
 #include "support/TimeLimit.h"
 #include "support/UnitFiles.h"
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
+#include <source_location>
 
 class RunningEngine : public StartedEngine {
 protected:
@@ -69,10 +72,15 @@ protected:
         return FindKQByIdentity(LinkIdentity::LinkIdentityFromPath(&place, GetMyComputerJQContext()));
     }
 
-    // Runs the main loop until it is so.
-    template <class Condition> static void RunUntil(Condition condition)
+    // Runs the main loop until it is so. When that doesn't come, the test ends at once, and says where it has waited: others may wait for it.
+    template <class Condition> static void RunUntil(Condition condition, std::source_location place = std::source_location::current())
     {
+        LongWait wait(std::getenv("FQ_SOAK") ? std::chrono::hours(24) : std::chrono::minutes(4));
         while (!condition()) {
+            if (!wait.GoesOn()) {
+                std::fprintf(stderr, "%s:%u: what the test waits for doesn't come\n", place.file_name(), unsigned(place.line()));
+                std::_Exit(1);
+            }
             RunIdleStep(true);
             if (condition())  // else it would wait for the next thing to happen
                 break;

@@ -1,0 +1,120 @@
+// The engine's log is what a person has the next morning: a sound day leaves nothing there that looks like a fault.
+#include "engine/support/Pumps.h"
+#include "engine/support/RunningEngine.h"
+#include "support/Program.h"
+#include <fstream>
+#include <gmock/gmock.h>
+#include <regex>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The test's own engine makes the files of classes; another one has the day.
+class LogOfADay : public RunningEngine {
+protected:
+    void SetUp() override
+    {
+        RunningEngine::SetUp();
+        SetMeaningsOfClassFiles();
+        WritePumps(fs::path(RootFolder()) / "c");
+        fs::create_directories(m_disk / "c/fq-rt/system");
+        fs::copy_file(ENGINE_TEXTS, m_disk / "c/fq-rt/system/rtapp.rsc");
+    }
+
+    void Install(const fs::path& folder, const std::string& program, const std::string& settings = "")
+    {
+        fs::copy(folder, m_disk / "c/app", fs::copy_options::recursive);
+        std::ofstream(m_disk / "c/fq-rt.ini")
+            << "[jqrt]\ndebugging=True\nDPrintfConsole=False\nDPrintfLogging=True\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/app/" << program
+            << "\nRT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\n" << settings;
+    }
+    std::string Log() const
+    {
+        for (const fs::directory_entry& file : fs::directory_iterator(m_disk / "c/tmp"))
+            if (file.path().string().ends_with("_cur.txt")) {
+                std::ifstream log(file.path());
+                return {std::istreambuf_iterator<char>(log), {}};
+            }
+        return "there is no log";
+    }
+    // The lines at which a person would stop.
+    static std::vector<std::string> Alarms(const std::string& log)
+    {
+        static const std::regex alarming("DWarn|DAbort|[Ee]rr(or|no)? ?=|[Ff]ail|[Ll]eak|[Cc]ould ?n[o']t|[Dd]idn't|[Ss]houldn't|not exist|lost|bad|remaining|still allocated");
+        std::vector<std::string> lines;
+        std::istringstream in(log);
+        for (std::string line; std::getline(in, line);)
+            if (std::regex_search(line, alarming))
+                lines.push_back(line);
+        return lines;
+    }
+
+    const fs::path m_disk = fs::path(RootFolder()) / "day";
+};
+
+TEST_F(LogOfADay, HasNoFalseAlarms)
+{
+    Install(fs::path(EXAMPLES) / "count", "count.kq");
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    ASSERT_TRUE(engine.WaitFor("count.kq has ended")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+    EXPECT_THAT(Alarms(Log()), testing::IsEmpty()) << Log();
+}
+
+TEST_F(LogOfADay, HasNoneWithClassesEither)
+{
+    fs::copy(fs::path(UNIT_FILES) / "station.kq", RootFolder() + "/c");
+    Install(RootFolder() + "/c", "station.kq");
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    ASSERT_TRUE(engine.WaitFor("station.kq has ended")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+    EXPECT_THAT(Alarms(Log()), testing::IsEmpty()) << Log();
+}
+
+struct BrokenClass {
+    const char *name, *lost, *why;
+};
+class LogOfBrokenClass : public LogOfADay, public testing::WithParamInterface<BrokenClass> {};
+
+TEST_P(LogOfBrokenClass, SaysWhatIsMissing)
+{
+    fs::copy(fs::path(UNIT_FILES) / "station.kq", RootFolder() + "/c");
+    fs::remove(RootFolder() + "/c/" + GetParam().lost);
+    Install(RootFolder() + "/c", "station.kq");
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    ASSERT_TRUE(engine.WaitFor("Welcome")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0);
+    const std::string log = Log();
+    EXPECT_THAT(log, testing::HasSubstr(GetParam().why));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("has ended")));
+    EXPECT_TRUE(std::ranges::none_of(log, [](char c) { return uint8_t(c) < ' ' && c != '\n' && c != '\t'; })) << log;
+}
+
+INSTANTIATE_TEST_SUITE_P(Ways, LogOfBrokenClass, testing::Values(
+    BrokenClass{"Class", "Pump.jqclass", "station.kq needs the library Pump.jqclass, which was not found"},
+    BrokenClass{"Method", "flow.kq", "Pump.jqclass needs the unit Pump.jqclass:flow.kq, which was not found"}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(LogOfADay, NamesTheResourceFileThatIsMissing)
+{
+    std::ofstream(RootFolder() + "/c/built.zip") << "PK";
+    Install(RootFolder() + "/c", "built.zip");
+    fs::remove(m_disk / "c/fq-rt/system/rtapp.rsc");
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    EXPECT_TRUE(engine.WaitFor("/c/fq-rt/system/rtapp.rsc is missing")) << engine.Seen();
+    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
+}
+
+TEST_F(LogOfADay, HasTheUnitThatCrashedTheEngine)
+{
+    fs::copy(fs::path(UNIT_FILES) / "crashes.kq", RootFolder() + "/c");
+    Install(RootFolder() + "/c", "crashes.kq");
+    std::ofstream(m_disk / "c/crash.txt") << "trap";
+    Program engine(ENGINE_PROGRAM, m_disk.c_str());
+    EXPECT_TRUE(engine.WaitFor("The engine crashed in crashes.kq, clump 2")) << engine.Seen();
+    EXPECT_EQ(engine.End(), -1);
+    EXPECT_THAT(Log(), testing::HasSubstr("The engine crashed in crashes.kq, clump 2\n"));
+}
+
+}  // namespace
