@@ -36,7 +36,7 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
 // Inputs that hold handles stay where the caller has them, for the callee only reads them.
 void UnitLayout::AddCall(const UnitCall& call)
 {
-    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size()) * 4), kPlain), {}};
+    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size() + call.IsDispatched()) * 4), kPlain), {}};
     for (const UnitDatum& terminal : call.terminals) {
         const DatumType& type = terminal.type;
         const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
@@ -114,7 +114,9 @@ void UnitLayout::AddFormers()
 
 CallPlace UnitLayout::Call(uint32_t i) const
 {
-    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), m_map.GetDSOffset(m_calls[i].record), {}};
+    const UnitCall& call = m_unit.calls[i];
+    const int32_t record = m_map.GetDSOffset(m_calls[i].record), behind = record + 4 * int32_t(kParameterWords + 2 * call.terminals.size());
+    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}};
     for (const int32_t entry : m_calls[i].values)
         place.values.push_back(entry < 0 ? 0 : m_map.GetDSOffset(entry));
     return place;
