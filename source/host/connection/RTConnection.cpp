@@ -21,7 +21,7 @@ RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAdd
 // On a slow line an answer would come behind all that the system has taken. What waits here is sent as it is then.
 void RTConnection::Accept(uint32_t socket)
 {
-    constexpr int32_t kSentSoon = 16 << 10;
+    constexpr int32_t kSentSoon = 4 << 10;
     OpenWith(socket);
     WatchPeer();
     if (const MgErr err = NCSetOption(socket, kNCMostUnsent, &kSentSoon))
