@@ -23,7 +23,8 @@ public:
     {
         MgErr err = kNoErr;
         for (int64_t i = 0; i < m_count && !err; i++)
-            m_units.push_back(LoadUnitAt(PathOf(i), GetMyComputerJQContext(), &err));
+            if (Gexon* const unit = LoadUnitAt(PathOf(i), GetMyComputerJQContext(), &err))
+                m_units.emplace_back(unit)->SetPurgeability(false);  // else it would go with the last reference
         return err;
     }
     MgErr Open()
@@ -39,8 +40,10 @@ public:
     }
     MgErr Close()
     {
-        for (Gexon* const unit : std::exchange(m_units, {}))
+        for (Gexon* const unit : std::exchange(m_units, {})) {
+            unit->SetPurgeability(true);
             RemoveUnit(unit);
+        }
         return kNoErr;
     }
 

@@ -67,6 +67,25 @@ ConnWriteQueElm* ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element,
     return each;
 }
 
+// A peer who takes less than there is to tell hears the rest in short. The latest is asked first: what it says comes behind the others.
+ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint32_t key)
+{
+    constexpr int32_t kMany = 64;
+    if (!key || Count() < kMany)
+        return nullptr;
+    ConnWriteQueElm* each = Bucket(key);
+    const auto isTakenOver = [&] {
+        try {
+            return element.TakesOver(*each);
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+    };
+    while (each && !(each->m_key == key && isTakenOver()))
+        each = each->m_nextAlike;
+    return each;
+}
+
 void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options, bool* added)
 {
     Removed removed;
@@ -79,8 +98,8 @@ void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options o
         *added = isNeeded;
     if (!isNeeded)
         return removed.Add(element.release());
-    if (duplicate)
-        removed.Add(Unlink(duplicate));
+    if (ConnWriteQueElm* const old = duplicate || !options.checkDuplicates ? duplicate : FindTakenOverBy(*element, key))
+        removed.Add(Unlink(old));
     Link(element.release(), key, options.atHead);
 }
 

@@ -21,6 +21,8 @@ public:
     // Asked of a queued element about a newer one, under the queue's lock. Duplicate: one of both is enough, the queued one unless
     // *replaceOld becomes true.
     virtual bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const { return false; }
+    // Asked of a newer element when many wait: whether it also tells, from now on, what the queued one would have told. std::bad_alloc: it doesn't
+    virtual bool TakesOver(const ConnWriteQueElm& queued) { return false; }
     // Asked of the element whose turn has come, under the same lock: whether it has taken over what the next one says.
     virtual bool Coalesce(ConnWriteQueElm& next) { return false; }
 
@@ -80,6 +82,7 @@ private:
     List& ListOf(const ConnWriteQueElm& element) { return m_lists[element.m_passesOthers]; }
     ConnWriteQueElm* First() const;
     ConnWriteQueElm*& Bucket(uint32_t key) { return m_alike[key % m_alike.size()]; }
+    ConnWriteQueElm* FindTakenOverBy(ConnWriteQueElm& element, uint32_t key);
     ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld);
     ConnWriteQueElm* Unlink(ConnWriteQueElm* element);
     void Link(ConnWriteQueElm* element, uint32_t key, bool atHead);

@@ -273,12 +273,14 @@ MgErr NCSetOption(uint32_t cookie, uint32_t option, const int32_t* value)
 {
     ThMutexHolder lock(gNCRights);
     const NConnInfo* conn = FindConn(cookie);
-    if (!conn || option > kNCPeerTimeout)
+    if (!conn || option >= kNCOptions)
         return kArgErr;
     if (conn->read || conn->write || conn->kind == kListener)
         return kConnBusyErr;
     const int32_t fd = conn->sock->GetFd();
-    const int32_t result = option == kNCNoDelay ? SocketSetOption(fd, SocketOption::kNoDelay, *value != 0) : SocketWatchPeer(fd, *value);
+    const int32_t result = option == kNCNoDelay      ? SocketSetOption(fd, SocketOption::kNoDelay, *value != 0)
+                           : option == kNCMostUnsent ? SocketSetOption(fd, SocketOption::kMostUnsent, *value)
+                                                     : SocketWatchPeer(fd, *value);
     return result ? SockToMgErr(conn->sock->GetSockError()) : kNoErr;
 }
 

@@ -96,7 +96,8 @@ using NCCleanUpProc = void (*)(uint32_t arg);
 // Called by NCClose before the connection ends. There is room for one: kFailureErr.
 [[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, NCCleanUpProc proc, uint32_t arg);
 // kNCPeerTimeout: the milliseconds after which a peer who gives no signs of life any more, or takes nothing, is gone.
-enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout };
+// kNCMostUnsent: how many bytes at most the system takes before the line does.
+enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout, kNCMostUnsent, kNCOptions };
 [[nodiscard]] MgErr NCSetOption(uint32_t conn, uint32_t option, const int32_t* value);
 MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
 bool NCIsValidConnection(uint32_t number);

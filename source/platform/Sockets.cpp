@@ -83,6 +83,7 @@ int32_t SocketSetOption(int32_t fd, SocketOption option, int32_t value)
     static constexpr Known known[] = {  // ORDER SOCKETOPTION
         {SOL_SOCKET, SO_REUSEADDR}, {SOL_SOCKET, SO_SNDBUF},    {SOL_SOCKET, SO_RCVBUF},
         {SOL_SOCKET, SO_BROADCAST}, {IPPROTO_TCP, TCP_NODELAY}, {IPPROTO_IP, IP_MULTICAST_TTL},
+        {IPPROTO_TCP, TCP_NOTSENT_LOWAT},
     };
     const Known& one = known[int(option)];
     return setsockopt(fd, one.level, one.name, &value, sizeof value);

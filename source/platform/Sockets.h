@@ -11,7 +11,7 @@ struct SocketAddress {
     friend bool operator==(const SocketAddress&, const SocketAddress&) = default;
 };
 
-enum class SocketOption { kReuseAddress, kSendBuffer, kReceiveBuffer, kBroadcast, kNoDelay, kMulticastTTL };  // ORDER SOCKETOPTION
+enum class SocketOption { kReuseAddress, kSendBuffer, kReceiveBuffer, kBroadcast, kNoDelay, kMulticastTTL, kMostUnsent };  // ORDER SOCKETOPTION
 
 int32_t SocketOpen(bool datagram);
 int32_t SocketClose(int32_t fd);

@@ -1,9 +1,10 @@
 #include "NetFixture.h"
-#include "net/JQSocket.h"
+#include "SocketClient.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/OpenFiles.h"
 #include <atomic>
+#include <sys/ioctl.h>
 
 namespace {
 
@@ -101,6 +102,21 @@ TEST_F(ReadTest, EndsWhenThePeerCloses)
     EXPECT_EQ(event.err, kConnClosedErr);
     EXPECT_EQ(event.count, 3);
     EXPECT_EQ(event.refcon, 3u);
+}
+
+// What it has taken can't be changed any more, nor passed by an answer.
+TEST_F(ReadTest, TheSystemTakesNoMoreThanItIsToldBeforeTheLine)
+{
+    constexpr int32_t kMost = 16 << 10;
+    ASSERT_EQ(NCSetOption(m_server, kNCMostUnsent, &kMost), kNoErr);
+    SetBuffer(m_client, SocketOption::kReceiveBuffer);
+    const std::string much(4 << 20, 'a');
+    auto count = int32_t(much.size());
+    ASSERT_EQ(NCWriteTimed(m_server, much.data(), &count, -1, Note, 0), kInProgressErr);
+    int32_t fd = -1, waiting = 0;
+    ASSERT_EQ(NCGetRawNetObject(m_server, &fd), kNoErr);
+    ASSERT_EQ(ioctl(fd, TIOCOUTQ, &waiting), 0);
+    EXPECT_LT(waiting, 512 << 10);
 }
 
 TEST_F(ReadTest, RefusesWhatItCannotDo)
@@ -303,7 +319,7 @@ TEST_F(ConnectionTest, AnOpenSocketCanBeAdopted)
     ASSERT_EQ(NCAdoptSocket(std::move(socket), &conn), kNoErr);
     const int32_t on = 1;
     EXPECT_EQ(NCSetOption(conn, kNCNoDelay, &on), kNoErr);
-    EXPECT_EQ(NCSetOption(conn, kNCPeerTimeout + 1, &on), kArgErr);
+    EXPECT_EQ(NCSetOption(conn, kNCOptions, &on), kArgErr);
     Send(conn, "x");
     char letter;
     int32_t count = 1;

@@ -39,7 +39,8 @@ static std::string LabelOf(std::string name)
     return name;
 }
 
-// Callers from outside of compiled code find terminals by their labels.
+TDR TypeWithLabel(const UnitDatum& terminal) { return Labelled(terminal.type, LabelOf(terminal.name)); }
+
 TDR UnitDescription::ConnectorPane() const
 {
     if (!definition.file.empty())
@@ -48,7 +49,7 @@ TDR UnitDescription::ConnectorPane() const
     const int32_t dispatched = DispatchTerminal(terminals, library);
     TDWFunction pane(nullptr);
     for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
-        pane << Labelled(terminals[i].type, LabelOf(terminals[i].name));
+        pane << TypeWithLabel(terminals[i]);
         const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
         Check(pane.AppendTerminalFlags(IsOfOwnClass(terminals, dispatched, i) ? flags | kTerminalDynamicDispatch : flags));
     }

@@ -82,6 +82,9 @@ struct UnitDatum {
     bool IsTerminal() const { return use == DatumUse::kInput || use == DatumUse::kOutput; }
 };
 
+// Callers from outside of compiled code find terminals by their labels.
+TDR TypeWithLabel(const UnitDatum& terminal);
+
 // A place in the code where a clump can be stopped.
 struct UnitNode {
     std::string name;

@@ -36,7 +36,7 @@ uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
 // Inputs that hold handles stay where the caller has them, for the callee only reads them.
 void UnitLayout::AddCall(const UnitCall& call)
 {
-    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size()) * 4), kPlain), {}};
+    CallEntries entries{Add(Words((kParameterWords + 2 * call.terminals.size() + call.IsDispatched()) * 4), kPlain), {}};
     for (const UnitDatum& terminal : call.terminals) {
         const DatumType& type = terminal.type;
         const bool isHere = type.flat || terminal.use == DatumUse::kOutput;
@@ -114,7 +114,9 @@ void UnitLayout::AddFormers()
 
 CallPlace UnitLayout::Call(uint32_t i) const
 {
-    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), m_map.GetDSOffset(m_calls[i].record), {}};
+    const UnitCall& call = m_unit.calls[i];
+    const int32_t record = m_map.GetDSOffset(m_calls[i].record), behind = record + 4 * int32_t(kParameterWords + 2 * call.terminals.size());
+    CallPlace place{m_map.GetDSOffset(m_callees) + 8 * int32_t(i), record, call.IsDispatched() ? behind : 0, {}};
     for (const int32_t entry : m_calls[i].values)
         place.values.push_back(entry < 0 ? 0 : m_map.GetDSOffset(entry));
     return place;
@@ -132,7 +134,7 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
     m_lists = Add(Words(4 * std::max<int32_t>(1, 2 * m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
     for (const UnitDatum& terminal : m_terminals)
-        Add(TerminalRecord(terminal.type.td), kOperateData);
+        Add(TerminalRecord(TypeWithLabel(terminal)), kOperateData);
     m_pointers = Add(Words(terminals * 4), kPlain);
     m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
@@ -216,7 +218,8 @@ std::string UnitLayout::ElementRecord(uint32_t i) const
     const DatumType& type = m_terminals[i].type;
     const TerminalPlace place = Terminal(i);
     const bool output = m_terminals[i].use == DatumUse::kOutput;
-    const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i);  // written by the code, no handle, connector number
+    constexpr uint32_t kMostConnectors = 128, kNoConnector = 0xFF;
+    const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
     return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
                     place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});

@@ -20,6 +20,7 @@ struct EntryPoints {  // in the unit's code block
 struct CallPlace {
     int32_t callee;               // what the linker fills in
     int32_t record;               // of the call: a KQParamTable
+    int32_t method;               // the number of the one that it calls, and 1; 0: the unit is none
     std::vector<int32_t> values;  // of the terminals; 0: the caller has it elsewhere
 };
 

@@ -137,6 +137,16 @@ static inline void StartClump(int place, ResumePoint (*run)(struct QElement*))
 }
 /* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
 static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
+/* The same, and the thread goes on with that clump at once, unless its time is over. */
+static inline ResumePoint BecomeClump(void* clump, ResumePoint (*run)(struct QElement*))
+{
+    enum { kWaitsForOthers, kGoesOnHere };
+    const int how = CondSchedClmp(clump, -1, 0, 1, gElement);
+    if (how != kGoesOnHere)
+        return how == kWaitsForOthers ? 0 : run;
+    gElement = clump;
+    return run(clump);
+}
 static inline void EndClump(void)
 {
     gElement->shortCount = 2;  /* so it isn't started, and ready again */
@@ -273,13 +283,22 @@ static ResumePoint LeaveMethod(struct QElement* element)
     return (ResumePoint)gElement->codeWord;
 }
 
-/* The unit that the value's class has for the method. */
-static inline ResumePoint EnterMethod(struct ClassValue** value, const char* method, ResumePoint (*next)(struct QElement*))
+/* The unit that the value's class has for the method, whose number stays the same as long as its caller is ready to run. Who doesn't
+   know it yet asks once; and again where a class has nothing by that number, so that the error is the method's. */
+static inline int FindMethod(struct ClassValue** value, const char* method, int* known, struct DSHeader** callee)
 {
-    int index = -1;
-    struct DSHeader* callee = 0;
+    enum { kNoSuchMethod = 1394 };
+    int index = *known - 1, error = *known ? UDClassInstGetDispatchReservedDSH(value, index, callee, 0, gDataSpace) : kNoSuchMethod;
+    if (error != kNoSuchMethod)
+        return error;
     UDClassInstGetDispatchIndex(value, method, &index);
-    const int error = UDClassInstGetDispatchReservedDSH(value, index, &callee, 0, gDataSpace);
+    *known = index + 1;
+    return UDClassInstGetDispatchReservedDSH(value, index, callee, 0, gDataSpace);
+}
+static inline ResumePoint EnterMethod(struct ClassValue** value, const char* method, int known, ResumePoint (*next)(struct QElement*))
+{
+    struct DSHeader* callee = 0;
+    const int error = FindMethod(value, method, (int*)UNIT_AT(known), &callee);
     if (error)
         return StopWith(error, 0);
     gElement->codeWord = (unsigned)next;
@@ -411,6 +430,7 @@ static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milli
 /* The unit's other procedures, or the engine's own, end each of these. One reserves and releases: who releases finds nobody else left. */
 #define UNIT_VARIABLES(places)                                                                                  \
     static int UnitDispose(struct DSHeader* dataSpace);                                                         \
+    static int UnitReserve(struct DSHeader* dataSpace);                                                         \
     enum { kVariableCount = sizeof places / sizeof places[0] };                                                 \
     static int LoadVariables(struct DSHeader* dataSpace)                                                        \
     {                                                                                                           \
@@ -428,7 +448,7 @@ static inline ResumePoint WatchVariable(struct UnitVariable* variable, int milli
             }                                                                                                   \
             ReserveVariable(dataSpace, variable, places[i].type, dataSpace->reservationCount != 0);             \
         }                                                                                                       \
-        return NormalKQReserveUnReserveProc(dataSpace);                                                                   \
+        return UnitReserve(dataSpace);                                                                          \
     }                                                                                                           \
     static int DisposeVariables(struct DSHeader* dataSpace)                                                     \
     {                                                                                                           \
@@ -499,7 +519,7 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
 
 /* How the engine gets into the unit. A run that nobody called takes the unit as a caller does, so that it can be stopped;
    in both cases the unit's own element starts the clumps. UnitResume is where a call goes on that was suspended. */
-#define UNIT_ENTRY(clumps, calls, charts, signals)                                        \
+#define UNIT_ENTRY(clumps, calls, methods, charts, signals)                               \
     static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace)              \
     {                                                                             \
         return (struct UnitSignals*)((char*)dataSpace + signals);                 \
@@ -516,9 +536,7 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         gElement = &gDataSpace->entry.callee;                                     \
         if (kIsSubroutine)                                                        \
             return clumps[0].run(gElement);                                       \
-        if (sizeof clumps)                                                        \
-            StartClumpAndEnd(UNIT_AT(clumps[0].place));                           \
-        return 0;                                                                 \
+        return sizeof clumps ? BecomeClump(UNIT_AT(clumps[0].place), clumps[0].run) : 0; \
     }                                                                             \
     ResumePoint UnitResume(struct QElement* element) { return StartRun(); }       \
     ResumePoint UnitBegin(struct QElement* element)                               \
@@ -555,6 +573,12 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         }                                                                         \
         return NormalKQDisposeProc(dataSpace);                                      \
     }                                                                             \
+    static int UnitReserve(struct DSHeader* dataSpace)                            \
+    {                                                                             \
+        for (unsigned i = 0; i < sizeof methods / sizeof(int); i++)               \
+            *(int*)((char*)dataSpace + methods[i]) = 0;                           \
+        return NormalKQReserveUnReserveProc(dataSpace);                           \
+    }                                                                             \
     void InitCodePtrs(struct DSHeader* dataSpace)                                 \
     {                                                                             \
         KQNormalInitCProcsHelper(dataSpace);                                             \
@@ -562,6 +586,7 @@ static inline void PrepareCharts(struct DSHeader* dataSpace, const int* chart, i
         if (!kIsSubroutine)                                                       \
             dataSpace->procs[kProcReset] = (CodeProc)UnitReset;                   \
         dataSpace->procs[kProcInit] = (CodeProc)UnitInit;                         \
+        dataSpace->procs[kProcReserveUnreserve] = (CodeProc)UnitReserve;          \
         dataSpace->procs[kProcDispose] = (CodeProc)UnitDispose;                   \
         UNIT_PROCS(dataSpace)                                                     \
     }

@@ -354,7 +354,7 @@ static std::string Entrance(const UnitCall& call, const CallPlace& place)
     if (!call.IsDispatched())
         return (call.isSubroutine ? "EnterSubroutine(" : "EnterUnit(") + std::to_string(place.callee) + ", next)";
     const std::string file = call.unit + ".kq", length{char('0' + file.size() / 64), char('0' + file.size() / 8 % 8), char('0' + file.size() % 8)};
-    return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", next)";
+    return "EnterMethod(" + call.terminals[DispatchTerminal(call.terminals, call.library)].name + ", \"\\" + length + file + "\", " + std::to_string(place.method) + ", next)";
 }
 
 static std::string CallersSide(const UnitCall& call, const CallPlace& place)
@@ -422,14 +422,17 @@ static std::string Nodes(const UnitDescription& unit, const UnitLayout& layout)
 
 static std::string Tables(const UnitDescription& unit, const UnitLayout& layout)
 {
-    std::string calls, charts;
+    std::string calls, methods, charts;
     for (uint32_t i = 0; i < unit.calls.size(); i++)
         calls += "{" + std::to_string(layout.Call(i).record) + ", " + std::to_string(unit.CallNumber(i)) +
                  (unit.calls[i].opensPanel ? ", kCallShowsPanel | kCallOpensPanel}, " : ", 0}, ");
+    for (uint32_t i = 0; i < unit.calls.size(); i++)
+        if (const int32_t method = layout.Call(i).method)
+            methods += std::to_string(method) + ", ";
     for (uint32_t i = 0; i < unit.Terminals().size(); i++)
         if (const int32_t chart = layout.Chart(i))
             charts += std::to_string(chart) + ", ";
-    return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kCharts[] = {" + charts + "};\n";
+    return "static const struct UnitCallSite kCalls[] = {" + calls + "};\nstatic const int kMethods[] = {" + methods + "};\nstatic const int kCharts[] = {" + charts + "};\n";
 }
 
 static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
@@ -442,7 +445,7 @@ static std::string Clumps(const UnitDescription& unit, const UnitLayout& layout)
         starts += "static inline void Start_" + unit.clumps[i] + "(void) { StartClump(" + place + ", " + unit.clumps[i] + "); }\n";
     }
     return "\n/* The code that the unit's own source has to define. */\n" + prototypes + "\nstatic const struct UnitClump kClumps[] = {" + table +
-           "};\n" + Tables(unit, layout) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
+           "};\n" + Tables(unit, layout) + "enum { kIsSubroutine = " + (unit.isSubroutine ? "1" : "0") + " };\n" + "UNIT_ENTRY(kClumps, kCalls, kMethods, kCharts, " + std::to_string(layout.Signals()) + ")\n" + starts;
 }
 
 std::string CodeHeader(const std::string& name, const UnitDescription& unit)

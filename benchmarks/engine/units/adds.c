@@ -1,7 +1,2 @@
 #include "adds.h"
-
-ResumePoint Add(struct QElement* element)
-{
-    Set_total(Get_left() + Get_right());
-    return RunIsDone();
-}
+#include "AddsCode.h"

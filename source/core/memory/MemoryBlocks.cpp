@@ -72,11 +72,27 @@ void SwapBlock(void* a, void* b, uint32_t size)
     std::swap_ranges(left, left + size, right);
 }
 
+static int32_t FirstDifference(const uint8_t* a, const uint8_t* b, uint32_t size)
+{
+    uint32_t left, right;
+    for (; size >= sizeof left; size -= sizeof left, a += sizeof left, b += sizeof left) {
+        memcpy(&left, a, sizeof left);
+        memcpy(&right, b, sizeof right);
+        if (left != right)
+            break;
+    }
+    for (; size && *a == *b; size--, a++, b++) {
+    }
+    return size ? *a - *b : 0;
+}
+
+// What differs mostly does so near its beginning. The C library is the fastest with what is equal, but doesn't say how the rest differs.
 int32_t BlockCmp(const void* a, const void* b, uint32_t size)
 {
-    if (!size || !memcmp(a, b, size))  // much faster than looking for the place
-        return 0;
     auto left = static_cast<const uint8_t*>(a), right = static_cast<const uint8_t*>(b);
-    auto [l, r] = std::mismatch(left, left + size, right);
-    return l == left + size ? 0 : *l - *r;
+    const uint32_t near = std::min(size, 32u), rest = size - near;
+    const int32_t difference = FirstDifference(left, right, near);
+    if (difference || !rest || !memcmp(left + near, right + near, rest))
+        return difference;
+    return FirstDifference(left + near, right + near, rest);
 }

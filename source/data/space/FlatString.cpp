@@ -29,6 +29,8 @@ static uint32_t FlatSize(const TDR& type, const void* datum, uint32_t version, c
 
 int32_t FlatSizeOfDefault(const TDR& type, uint32_t version, const Endianizer* order)
 {
+    if (HasFixedSize(type))
+        return int32_t(FlatSize(type, nullptr, version, order));
     TempDatum value;
     value.Init(type);
     return value.GetData() ? FlatSize(type, value.GetData(), version, order) : 0;

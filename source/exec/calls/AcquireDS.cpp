@@ -69,21 +69,13 @@ static inline bool IsCall(const DSHeader* header, const QElement* caller)
     return caller || RefuseCall("why no caller in ReleaseDS");
 }
 
-static bool Release(DSHeader* header, QElement* caller)
-{
-    EContext* const runner = GetCurrentECTX();
-    if (IsPlainEnd(header, caller, runner) && GiveBackPlainly(header, caller, runner)) [[likely]]
-        return true;
-    return EndTurn(header, caller, kEndOfTurn, runner);
-}
-
-static int32_t SerialKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { return !IsCall(header, caller) || !Release(header, caller); }
+static int32_t SerialKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { return !IsCall(header, caller) || !GiveBack(header, caller, kEndOfTurn); }
 
 static int32_t PooledReentrantKQReleaseDSStaticProc(DSHeader* header, QElement* caller)
 {
     if (!IsCall(header, caller))
         return 1;
-    const bool returns = Release(header, caller);
+    const bool returns = GiveBack(header, caller, kEndOfTurn);
     GiveBackClone(header, caller);
     return !returns;
 }

@@ -25,7 +25,7 @@ static int32_t RunCallee(DSHeader* header, QElement* caller)
     QElement* const callee = &header->entry.callee;
     PrepareCallee(header, caller);
     ShowBusy(runner, header, caller);
-    if (PrEQ* const system = SystemForCall(header, runner)) {
+    if (PrEQ* const system = RunsOnSystemOf(header, runner) ? nullptr : SystemForCall(header, runner)) {
         StartCalleeOn(header, system);
         TellProfilers(runner, &IExecutionObserver::CallChainIDUpdate, runner, caller, header, 0);
         TellProfilers(runner, &IExecutionObserver::SuspendExecutionAndSync, runner, caller);
@@ -35,6 +35,7 @@ static int32_t RunCallee(DSHeader* header, QElement* caller)
     callee->runner = runner;
     header->entry.system = runner->system;
     runner->running = callee;
+    runner->hasCalled = true;
     TellProfilers(runner, &IExecutionObserver::SubKQEntrance, runner, caller, callee, ObserverWord(caller));
     return 1;
 }
@@ -83,7 +84,9 @@ QElement* KQExit(KQEntryRec* entry)
         return nobody;
     }
     DSHeader* const header = HeaderOf(entry);
-    const bool returns = EndTurn(header, caller, kEndOfCalleesRun, GetCurrentECTX());
+    const bool returns = GiveBack(header, caller, kEndOfCalleesRun);
+    if (returns)
+        caller->runner->hasCalled = true;
     GiveBackClone(header, caller);
     return returns ? caller : nullptr;
 }

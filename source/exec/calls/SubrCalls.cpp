@@ -81,6 +81,7 @@ SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
     }
     header->callerRecord = call != nullptr;
     runner->running = &entry->callee;
+    runner->hasCalled = true;
     return kSubrEntered;
 }
 
@@ -113,7 +114,10 @@ static bool LeaveSubroutine(DSHeader* header, QElement* caller)
 QElement* SubrKQExit(KQEntryRec* entry)
 {
     QElement* const caller = entry->caller;
-    return LeaveSubroutine(HeaderOf(entry), caller) ? caller : nullptr;
+    if (!LeaveSubroutine(HeaderOf(entry), caller))
+        return nullptr;
+    caller->runner->hasCalled = true;
+    return caller;
 }
 
 int32_t SubroutineKQReleaseDSStaticProc(DSHeader* header, QElement* caller) { return !LeaveSubroutine(header, caller); }

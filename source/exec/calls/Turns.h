@@ -91,8 +91,7 @@ inline DSHeader* Refuse(QElement* caller)
     return Answer(kCallerMayNot);
 }
 
-// Gives the data space to who has waited longest. True: the caller goes on here, on the calling thread. Else it was
-// queued on the system that it came from.
+// Gives the data space to who has waited longest. True: the caller goes on here, as with GiveBack.
 enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
 bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner);
 
@@ -103,8 +102,10 @@ inline bool IsPlainEnd(DSHeader* header, const QElement* caller, const EContext*
 }
 
 // Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
-inline bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* runner)
+inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner)
 {
+    if (end == kEndOfCalleesRun)
+        header->entry.callee.stage = 0;
     header->entry.callee.state = kQEIdle;
     CountTurn(header);
     if (!Turnstile(header).TryLeave(caller)) [[unlikely]] {
@@ -115,6 +116,15 @@ inline bool GiveBackPlainly(DSHeader* header, QElement* caller, EContext* runner
     caller->runner = runner;
     runner->running = caller;
     return true;
+}
+
+// The caller goes on here, on the calling thread. False: it was queued on the system that it came from.
+inline bool GiveBack(DSHeader* header, QElement* caller, TurnEnd end)
+{
+    EContext* const runner = GetCurrentECTX();
+    if (IsPlainEnd(header, caller, runner) && GiveBackPlainly(header, caller, end, runner)) [[likely]]
+        return true;
+    return EndTurn(header, caller, end, runner);
 }
 
 // Where a unit has to run that is called on that thread. Null: there.

@@ -51,6 +51,7 @@ struct alignas(64) EContext {
     bool isAwaited = false;              // the start-up thread runs units that it waits for, in the middle of an event
     bool othersFirst = false;            // a subroutine has had its turn, and gives way
     bool isReplaced = false;             // while it waits inside of a clump's call another thread does what it would do
+    bool hasCalled = false;              // the clump that returns next has called a unit, whose clump goes on, or comes back to its caller
 
     ~EContext()
     {

@@ -23,8 +23,10 @@ public:
     QElement* Start(QElement* clump);        // prepares its run, or that of the next one; null: the loop ends
     [[gnu::noinline]] QElement* Continue(void* resumePoint);  // what runs after the clump that has just returned
     QElement* TakeReady();
+    QElement* TakeCalled(void* resumePoint);
 
 private:
+    bool HasToGiveWay(const QElement* clump);
     QElement* TakeQueued();
     void Enter(QElement* clump);
     [[gnu::noinline]] void SwitchObserved(QElement* clump);
@@ -53,11 +55,30 @@ QElement* NextElement(ThreadLoop* loop, void* resumePoint);
 }
 static_assert(offsetof(EContext, slice) == 24 && offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
 
-// Most clumps end after they have made one other ready. Nothing but that one matters then.
+// Most clumps end after they have made one other ready, or call a unit. Nothing but that matters then.
 QElement* NextElement(ThreadLoop* loop, void* resumePoint)
 {
-    QElement* ready = resumePoint ? nullptr : loop->TakeReady();
-    return ready ? ready : loop->Continue(resumePoint);
+    QElement* next = resumePoint ? loop->TakeCalled(resumePoint) : loop->TakeReady();
+    return next ? next : loop->Continue(resumePoint);
+}
+
+// So that equals that wait in the queue have their turn, too.
+inline bool ThreadLoop::HasToGiveWay(const QElement* clump)
+{
+    const int32_t top = m_runner->system->queue.top;
+    return top && (top > clump->dataSpace->lookupPriority + 1 || ++m_hurried > kMostHurried);
+}
+
+// Who calls a unit doesn't give way by that, nor who comes back from one.
+inline QElement* ThreadLoop::TakeCalled(void* resumePoint)
+{
+    if (!std::exchange(m_runner->hasCalled, false) || !m_runner->slice || !m_runner->keepsReady || m_runner->ready || ExecObserverDispatcher::HasObservers())
+        return nullptr;
+    QElement* const called = m_runner->running;
+    if (HasToGiveWay(called))
+        return nullptr;
+    called->resumePoint = resumePoint;
+    return called;
 }
 
 inline QElement* ThreadLoop::TakeReady()
@@ -68,8 +89,7 @@ inline QElement* ThreadLoop::TakeReady()
     QElement* ready = m_runner->ready.Exchange(nullptr);
     if (!ready)
         return nullptr;
-    const int32_t top = m_runner->system->queue.top;
-    if (!ready->resumePoint || (top && (top > ready->dataSpace->lookupPriority + 1 || ++m_hurried > kMostHurried))) {
+    if (!ready->resumePoint || HasToGiveWay(ready)) {
         EnqESystemRunQ(m_runner->system, ready);
         return nullptr;
     }
@@ -217,6 +237,7 @@ QElement* ThreadLoop::GiveWay(QElement* clump)
 QElement* ThreadLoop::Continue(void* resumePoint)
 {
     m_runner->inCode = kOutsideCode;
+    m_runner->hasCalled = false;
     ReleaseReadyElement(m_runner);
     // Not the one that was entered, perhaps: clumps run others inline. When it is done, the context names it until it
     // names another, so that a unit with work left never looks idle.

@@ -1,6 +1,8 @@
 #include "host/connection/RTProtocol.h"
+#include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
 #include "host/messages/RTConnWriteQueElm.h"
+#include "net/NConn.h"
 #include <algorithm>
 
 constinit ThMutex gRTRights = nullptr;
@@ -14,6 +16,16 @@ RTConnection::RTConnection(JQContext* context, RTProtocol* protocol, const NCAdd
         DSDisposeHandle(m_sendHandle);
         throw std::bad_alloc();
     }
+}
+
+// On a slow line an answer would come behind all that the system has taken. What waits here is sent as it is then.
+void RTConnection::Accept(uint32_t socket)
+{
+    constexpr int32_t kSentSoon = 4 << 10;
+    OpenWith(socket);
+    WatchPeer();
+    if (const MgErr err = NCSetOption(socket, kNCMostUnsent, &kSentSoon))
+        DBG_REPORT(kDPrintf, "A host on a slow line will get old values, err=" << err);
 }
 
 RTConnection::~RTConnection() { DSDisposeHandle(m_sendHandle); }

@@ -100,11 +100,7 @@ private:
     friend class RTProtocol;
     friend uint32_t NextRTSequence(RTProtocol* protocol, RTConnection* connection);
 
-    void Accept(uint32_t socket)
-    {
-        OpenWith(socket);
-        WatchPeer();
-    }
+    void Accept(uint32_t socket);
     void Detach();  // from its protocol, with its socket; the object stays while somebody works with it
 
     std::span<uint8_t> HeaderPlace() override;

@@ -46,6 +46,14 @@ bool RTConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     }
 }
 
+bool RTConnWriteQueElm::TakesOver(const ConnWriteQueElm& queued)
+{
+    const auto joined = JoinRunStates(static_cast<const RTConnWriteQueElm&>(queued).m_message.transaction.Get(), m_message.transaction.Get());
+    if (joined)
+        m_message.transaction = joined;
+    return joined;
+}
+
 // The setting: 0: none, 1: all, 2: those of one kind, above: those of that kind.
 bool RTConnWriteQueElm::MayFollow(const RTransaction& newer) const
 {

@@ -15,6 +15,7 @@ public:
     bool ForChannel(uint32_t channel) const override { return m_message.targetChannel == channel && !m_message.answers; }
     uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
+    bool TakesOver(const ConnWriteQueElm& queued) override;
     // Transactions that wait one after the other travel together.
     bool Coalesce(ConnWriteQueElm& next) override;
 

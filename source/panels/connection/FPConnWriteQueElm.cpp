@@ -51,3 +51,11 @@ bool FPConnWriteQueElm::IsDuplicate(const ConnWriteQueElm& element, bool* replac
     default: return false;
     }
 }
+
+bool FPConnWriteQueElm::TakesOver(const ConnWriteQueElm& queued)
+{
+    const auto joined = JoinRunStates(static_cast<const FPConnWriteQueElm&>(queued).m_message.transaction.Get(), m_message.transaction.Get());
+    if (joined)
+        m_message.transaction = joined;
+    return joined;
+}

@@ -15,6 +15,7 @@ public:
     bool PassesOthers() const override;
     uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
+    bool TakesOver(const ConnWriteQueElm& queued) override;
 
     [[nodiscard]] static MgErr InitPool();
     static void* operator new(size_t size);

@@ -98,10 +98,13 @@ MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
         Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
             return static_cast<const FPConnWriteQueElm&>(waiting).Message().serverRef == message.serverRef;
         });
+    constexpr int32_t kMostForDebuggers = 32768;
     const MgErr err = Enqueue(std::move(message), atHead);
-    if (!err && !m_debugs && Queue().Count() >= m_globals.queueLimit + m_valueCount && GoOnTo(kHasSaidAll))
-        return Enqueue(FPMsgInfo(kFPDisconnect), false);
-    return err;
+    if (err || Queue().Count() < (m_debugs ? kMostForDebuggers : m_globals.queueLimit + m_valueCount) || !GoOnTo(kHasSaidAll))
+        return err;
+    FPMsgInfo farewell(kFPDisconnect);
+    farewell.error = m_debugs ? kMemErr : kNoErr;  // who debugs was promised to hear all
+    return Enqueue(std::move(farewell), false);
 }
 
 // Not while he has to acknowledge too many.

@@ -15,8 +15,59 @@ static uint32_t KeyOfElement(const RMethod& method)
     return method.ID() + (change ? uint32_t(change->Arguments()[0]) * 0x9E3779B1 : 0);
 }
 
+// What the method changes; 0: something else than a unit's run state. Whether the unit is reserved is told by two of them.
+static uint32_t RunStateIn(const RMethod& method)
+{
+    switch (method.ID()) {
+    case kKQIsReservedClearPrivate: return kKQIsReservedPrivate;
+    case kSetKQExecStatePrivate:
+    case kSetKQFreeRunPrivate:
+    case kSetSubKQNotReservablePrivate:
+    case kIncDecReservedCountPrivate:
+    case kKQIsReservedPrivate:
+    case kCallCleanupProcsPrivate:
+    case kCallResetCleanupProcsPrivate: return method.ID();
+    default: return 0;
+    }
+}
+
+static bool IsRunState(const RTransaction* transaction)
+{
+    return transaction && !transaction->Methods().empty() && std::ranges::all_of(transaction->Methods(), [](const RMethod* method) { return RunStateIn(*method); });
+}
+
+static int32_t ChangeOfCount(const RTransaction& transaction)
+{
+    int32_t change = 0;
+    for (const RMethod* method : transaction.Methods())
+        if (method->ID() == kIncDecReservedCountPrivate)
+            change += static_cast<const RemoteKQMethod*>(method)->Arguments()[0];
+    return change;
+}
+
+CountedPtr<RTransaction> JoinRunStates(const RTransaction* queued, const RTransaction* newer)
+{
+    if (!IsRunState(queued) || !IsRunState(newer) || queued->ServerRef() != newer->ServerRef() || queued->Domain() != newer->Domain())
+        return nullptr;
+    CountedPtr<RTransaction> joined = new RTransaction(newer->Domain(), newer->TxID(), newer->ServerRef(), queued->LockUI() | newer->LockUI());
+    if (const int32_t change = ChangeOfCount(*queued) + ChangeOfCount(*newer))
+        joined->Add(new RemoteKQMethod(kIncDecReservedCountPrivate, {change}));
+    const auto isChangedBy = [](const RTransaction& other, const RMethod& method) {
+        return std::ranges::any_of(other.Methods(), [&](const RMethod* its) { return RunStateIn(*its) == RunStateIn(method); });
+    };
+    for (const CountedPtr<RMethod>& method : queued->Methods())
+        if (method->ID() != kIncDecReservedCountPrivate && !isChangedBy(*newer, *method))
+            joined->Add(method.Get());
+    for (const CountedPtr<RMethod>& method : newer->Methods())
+        if (method->ID() != kIncDecReservedCountPrivate)
+            joined->Add(method.Get());
+    return joined;
+}
+
 uint32_t KeyOfUpdate(const RTransaction* transaction)
 {
+    if (IsRunState(transaction))
+        return transaction->ServerRef() | 1;
     if (!transaction || transaction->TxID() != kUpdateDCOValueRtxID || transaction->Methods().empty())
         return 0;
     return (KeyOfElement(*transaction->Methods().front()) ^ transaction->ServerRef()) | 1;

@@ -14,6 +14,10 @@ uint32_t KeyOfUpdate(uint32_t target, const fq::jq::remoteobject::AsyncMethod* m
 bool IsSameUpdate(const fq::jq::remoteobject::RTransaction* queued, const fq::jq::remoteobject::RTransaction* newer);
 bool IsSameUpdate(const fq::jq::remoteobject::AsyncMethod* queued, const fq::jq::remoteobject::AsyncMethod* newer);
 
+// Two changes of one unit's run state as one, which leads to the same. Null: either is something else. std::bad_alloc
+CountedPtr<fq::jq::remoteobject::RTransaction> JoinRunStates(const fq::jq::remoteobject::RTransaction* queued,
+                                                             const fq::jq::remoteobject::RTransaction* newer);
+
 // What they answer is the object that changes. Null: it has gone.
 fq::jq::remoteobject::RemoteObj* WriteChange(BinDataWriter& writer, const fq::jq::remoteobject::RTransaction& transaction,
                                              const fq::jq::remoteobject::RChannel* channel);

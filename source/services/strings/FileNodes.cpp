@@ -32,7 +32,7 @@ static MgErr ReadWindow(File file, int64_t start, int32_t size, std::string* tex
 // Reads a part of the file first, and a larger one when the values may go on behind it.
 static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outputs, const void* const* defaults, int32_t* failIndex)
 {
-    constexpr int32_t kFirstWindow = 0x10000, kLongestNumber = 2048;
+    constexpr int32_t kFirstWindow = 0x1000, kLongestNumber = 2048;  // mostly a line at a time is read
     int64_t start = 0;
     if (const MgErr err = FMTell64(file, &start))
         return err;

@@ -25,13 +25,10 @@ MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output,
         return kArgErr;
     }
     MgErr err = CodeOf([&] {
-        const auto before = size_t(std::max(LHStrLen(initial), 0));
         std::string text;
-        text.reserve(before + 2 * size_t(std::max(LHStrLen(format), 0)));  // about what it will take
-        if (before)  // mostly there is nothing
-            text.assign(reinterpret_cast<const char*>(LHStrBuf(initial)), before);
+        text.reserve(2 * size_t(std::max(LHStrLen(format), 0)));  // about what it will take
         const MgErr failed = PrintValues(format, count, failIndex, arguments, typeMap, false, &text);
-        return failed ? failed : LStrFromPtr(output, int32_t(text.size()), text.data());
+        return failed ? failed : StoreJoined(LHStrLen(initial), LHStrBuf(initial), text, output);
     });
     if (err)
         if (const MgErr failed = LStrFromPtr(output, 0, nullptr))
@@ -51,11 +48,11 @@ MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* type
     if (!typeMap || !result)
         return kArgErr;
     const TDR& type = typeMap->GetTME(uint32_t(typeIndex)).GetTD();
-    std::string text(reinterpret_cast<const char*>(prefix), size_t(std::max(prefixLength, 0)));
+    std::string text;
     const std::string_view given(reinterpret_cast<const char*>(format), size_t(std::max(formatLength, 0)));
     if (const MgErr err = FormatValue(type, datum, given.empty() ? DefaultFormatOf(type) : given, &text))
         return err;
-    return LStrFromPtr(result, int32_t(text.size()), text.data());
+    return StoreJoined(prefixLength, prefix, text, result);
 }
 
 // -- Reading

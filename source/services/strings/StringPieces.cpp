@@ -3,6 +3,7 @@
 #include "core/memory/MemoryManager.h"
 #include "text/LocaleInfo.h"
 #include "text/strings/CString.h"
+#include "text/strings/JQSubString.h"
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -20,6 +21,19 @@ MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, int32_t
 }
 
 bool LiesIn(const uint8_t* text, LStrHandle h) { return h && text >= LHStrBuf(h) && text < LHStrBuf(h) + LHStrLen(h); }
+
+MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result)
+{
+    if (prefixLength <= 0 || !result)
+        return LStrFromPtr(result, int32_t(added.size()), added.data());
+    if (size_t(prefixLength) + added.size() > size_t(kMaxMadeString))
+        return kMemErr;
+    if (prefix == LHStrBuf(*result) && prefixLength == LHStrLen(*result))
+        return JQSubString(result).Append(added.data(), int32_t(added.size()));
+    std::string joined(reinterpret_cast<const char*>(prefix), size_t(prefixLength));
+    joined += added;
+    return LStrFromPtr(result, int32_t(joined.size()), joined.data());
+}
 
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix)
 {
@@ -76,9 +90,7 @@ static std::string_view LineOf(std::string_view text, int32_t index)
 MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineIndex, int32_t length, const uint8_t* text,
                       LStrHandle* result)
 {
-    std::string joined(AsView(prefixLength, prefix));
-    joined += LineOf(AsView(length, text), lineIndex);
-    return LStrFromPtr(result, int32_t(joined.size()), joined.data());
+    return StoreJoined(prefixLength, prefix, LineOf(AsView(length, text), lineIndex), result);
 }
 
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,

@@ -18,6 +18,8 @@ constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; m
 // Whether the text is part of what the handle holds: a result that replaces it would take the text away.
 bool LiesIn(const uint8_t* text, LStrHandle h);
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
+// The prefix and what is added to it. Who makes a long text adds piece by piece to what he has, which then stays in its place.
+[[nodiscard]] MgErr StoreJoined(int32_t prefixLength, const uint8_t* prefix, std::string_view added, LStrHandle* result);
 // So many bytes from the offset on, as far as there are.
 [[nodiscard]] MgErr CopySubLStr(LStrHandle source, int32_t offset, int32_t length, LStrHandle* destination);
 

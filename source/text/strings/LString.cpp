@@ -14,15 +14,9 @@ static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32
     return difference ? difference : aLength - bLength;
 }
 
-// Most texts that are compared turn out equal, and the C library sees that in whole words.
-static int32_t FirstDifference(const void* a, const void* b, uint32_t size)
-{
-    return memcmp(a, b, size) == 0 ? 0 : BlockCmp(a, b, size);
-}
-
 int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
 {
-    return CompareTexts(a, aLength, b, bLength, FirstDifference);
+    return CompareTexts(a, aLength, b, bLength, BlockCmp);
 }
 
 int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)

@@ -249,6 +249,14 @@ TEST(Memory, MovesSwapsAndComparesBlocks)
     EXPECT_EQ(BlockCmp("abc", "abd", 3), -1);
     EXPECT_EQ(BlockCmp("abc", "abd", 2), 0);
     EXPECT_EQ(BlockCmp("\xFF", "\x01", 1), 254);
+    const std::string all(100, 'm');
+    for (size_t i = 0; i < all.size(); i++) {
+        std::string other = all;
+        other[i] = 'k';
+        other.back() = i + 1 < all.size() ? 'z' : 'k';
+        EXPECT_EQ(BlockCmp(all.data(), other.data(), all.size()), 2) << i;
+        EXPECT_EQ(BlockCmp(all.data(), other.data(), i), 0) << i;
+    }
 }
 
 TEST(Memory, PointersMayBeEmpty)

@@ -140,6 +140,22 @@ TEST_F(MethodsRun, FlatNumbersAreNoVariants)
     DSDisposeHandle(data), DSDisposeHandle(type);
 }
 
+// Also what has no place on the connector pane.
+TEST_F(MethodsRun, EachValueHasAName)
+{
+    Gexon* const wide = Load("wide.kq");
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPtr(wide, &ref, kKQRefTrusted, m_outcome.errorText, nullptr), kNoErr);
+    std::swap(ref, m_ref);
+    EXPECT_EQ(Set("v0", 1), kNoErr) << Text();
+    EXPECT_EQ(Set("v129", 42), kNoErr) << Text();
+    RunToEnd(wide);
+    EXPECT_EQ(Get("last"), 42);
+    EXPECT_EQ(Get("v0"), 1);
+    std::swap(ref, m_ref);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+}
+
 // Empty ones, too; and what was read is written back as it was.
 TEST_F(MethodsRun, VariantsGoIntoWhatHoldsThem)
 {

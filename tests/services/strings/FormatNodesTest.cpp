@@ -1,4 +1,5 @@
 #include "services/strings/FormatNodes.h"
+#include "core/memory/AllocTracker.h"
 #include "files/paths/PathFunctions.h"
 #include "support/DebugLines.h"
 #include "support/Texts.h"
@@ -187,6 +188,28 @@ TEST(FormatNode, AppendsToTheInitialText)
     const LText format("%d");
     EXPECT_EQ(DoStrPrintfNode(format.h, text.h, &text.h, 1, nullptr, values.Records().data(), &values.Types()), kNoErr);
     EXPECT_EQ(text.Str(), "x=5");
+}
+
+// A log that grows value by value isn't copied for each: there may be no memory for a second one.
+TEST(FormatNode, AddsToALongTextInItsPlace)
+{
+    static size_t largest;
+    constexpr int32_t kLength = 100'000;
+    Values values;
+    values << 5;
+    LText text(std::string(kLength, 'x'));
+    const LText format("%d");
+    const ArgumentRecord& record = values.Records()[0];
+    const auto print = [&] { return DoStrPrintfNode(format.h, text.h, &text.h, 1, nullptr, &record, &values.Types()); };
+    const auto concat = [&] { return FormatConcat((*text.h)->cnt, (*text.h)->str, &values.Types(), record.type, record.datum, 2, (*format.h)->str, &text.h); };
+    ASSERT_EQ(print(), kNoErr);  // which makes room for more
+    largest = 0;
+    gAllocRefuseProc = [](size_t size) { return largest = std::max(largest, size), false; };
+    EXPECT_EQ(print(), kNoErr);
+    EXPECT_EQ(concat(), kNoErr);
+    gAllocRefuseProc = nullptr;
+    EXPECT_LT(largest, size_t(kLength));
+    EXPECT_EQ(text.Str(), std::string(kLength, 'x') + "555");
 }
 
 // Formats are kept as they were taken apart.

@@ -1,0 +1,2 @@
+#include "addsown.h"
+#include "AddsCode.h"

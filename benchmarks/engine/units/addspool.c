@@ -1,0 +1,2 @@
+#include "addspool.h"
+#include "AddsCode.h"

@@ -1,0 +1,2 @@
+#include "addssub.h"
+#include "AddsCode.h"

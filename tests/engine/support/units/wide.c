@@ -1,0 +1,7 @@
+#include "wide.h"
+
+ResumePoint Main(struct QElement* element)
+{
+    Set_last(Get_v129());
+    return RunIsDone();
+}
