@@ -73,11 +73,9 @@ void EndWithoutSilentDevices()
 static int32_t GuardMainThread(int32_t mainThread)
 {
     constexpr uint32_t kPatience = 1000;
-    while (!MainLoop_Default::Inst()->WasStopped())
-        ThSleep(200);
     uint32_t call = 0, begin = 0;
-    for (;; ThSleep(20)) {
-        const uint32_t present = DeviceCallOf(mainThread);
+    for (;; ThSleep(MainLoop_Default::Inst()->WasStopped() ? 20 : 200)) {
+        const uint32_t present = MainLoop_Default::Inst()->WasStopped() ? DeviceCallOf(mainThread) : 0;
         if (!present || present != call) {
             call = present;
             begin = MilliSecs();
