@@ -6,10 +6,12 @@
 
 static constinit Lock<"device calls"> gLock;
 static constinit DeviceCall* gFirst = nullptr;
+static constinit uint32_t gLastNumber = 0;
 
 DeviceCall::DeviceCall() : m_task(taskIdSelf())
 {
     const std::lock_guard hold(gLock);
+    m_number = ++gLastNumber ? gLastNumber : ++gLastNumber;
     m_next = gFirst;
     if (m_next)
         m_next->m_former = this;
@@ -24,13 +26,13 @@ DeviceCall::~DeviceCall()
         m_next->m_former = m_former;
 }
 
-bool IsInDeviceCall(int32_t task)
+uint32_t DeviceCallOf(int32_t task)
 {
     const std::lock_guard hold(gLock);
     const DeviceCall* call = gFirst;
     while (call && call->m_task != task)
         call = call->m_next;
-    return call;
+    return call ? call->m_number : 0;
 }
 
 bool AnyDeviceCalls()

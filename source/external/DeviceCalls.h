@@ -1,4 +1,4 @@
-// Calls of outside code that wait for a device. One that is silent or gone may keep its caller for good, and nobody can make him return. So
+// Calls of outside code that wait for a device, or for a data feed's server. One that is silent or gone may keep its caller for good, and nobody can make him return. So
 // the engine's end waits for them only for a while.
 #pragma once
 #include "core/Types.h"
@@ -12,11 +12,12 @@ public:
     DeviceCall& operator=(const DeviceCall&) = delete;
 
 private:
-    friend bool IsInDeviceCall(int32_t task);
+    friend uint32_t DeviceCallOf(int32_t task);
     const int32_t m_task;
+    uint32_t m_number;
     DeviceCall *m_next, *m_former = nullptr;
 };
-bool IsInDeviceCall(int32_t task);
+uint32_t DeviceCallOf(int32_t task);  // its number; 0: the task is in none
 bool AnyDeviceCalls();
 
 // For the engine's own program, which can end the process while calls are inside. In others the waits have no such limit.

@@ -54,6 +54,7 @@ MgErr StartInstruments()
         return err;
     SetDevicePrograms(&kDevicePrograms);
     SetLongResetHook(EndLongCalls);
+    BeginGuardOfMainThread();
     Component<ITagResources>::Provide(GetVisaTagResources());
     return kNoErr;
 }
@@ -70,4 +71,5 @@ void StopInstruments()
     OculRegistryUninit();
     GPIBUninit();
     VisaMgrUninit();
+    EndGuardOfMainThread();
 }

@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
+#include "core/times/Clock.h"
 #include "diagnostics/DebugTools.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
@@ -15,6 +16,7 @@
 #include "platform/Tasks.h"
 #include "units/Gexon.h"
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 // Empty also when another clump runs: that one ends by itself.
@@ -24,7 +26,7 @@ static std::vector<QElement*> ClumpsAtDevices()
     bool doOthersRun = false;
     ForEachEContext([&](EContext* runner) {
         QElement* const clump = runner->OnUISystem() ? nullptr : runner->running.Get();
-        if (clump && IsInDeviceCall(runner->task))
+        if (clump && DeviceCallOf(runner->task))
             clumps.push_back(clump);
         else
             doOthersRun = doOthersRun || clump;
@@ -64,6 +66,40 @@ void EndWithoutSilentDevices()
     SaveChangedSettings();
     ReleaseDbgInfoSettings(&gDbgInfoSettings);
     end();
+}
+
+// -- The main thread inside of such a call itself: for a program that runs there, or for a data feed
+
+static int32_t GuardMainThread(int32_t mainThread)
+{
+    constexpr uint32_t kPatience = 1000;
+    uint32_t call = 0, begin = 0;
+    for (;; ThSleep(MainLoop_Default::Inst()->WasStopped() ? 20 : 200)) {
+        const uint32_t present = MainLoop_Default::Inst()->WasStopped() ? DeviceCallOf(mainThread) : 0;
+        if (!present || present != call) {
+            call = present;
+            begin = MilliSecs();
+        } else if (MilliSecs() - begin > kPatience) {
+            TellUser("The engine waits for a device that doesn't answer, and ends without it.", kDWarn);
+            GetProcessEnd()();
+        }
+    }
+}
+
+static int32_t gGuard = -1;
+
+void BeginGuardOfMainThread()
+{
+    constexpr int32_t kPriority = 90;
+    constexpr uint32_t kStack = 64 << 10;
+    if (GetProcessEnd())
+        gGuard = taskSpawn("Quormex End Guard", kPriority, kTaskFloatingPoint, kStack, [mainThread = taskIdSelf()] { return GuardMainThread(mainThread); });
+}
+
+void EndGuardOfMainThread()
+{
+    if (const int32_t guard = std::exchange(gGuard, -1); guard != -1)
+        (void)taskDelete(guard);
 }
 
 void CloseDevicesElsewhere()

@@ -296,6 +296,7 @@ MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver)
     constexpr size_t kLongestPrefix = 230, kLongestLibrary = 255;
     if (!names)
         return kArgErr;
+    const DeviceCall scope;  // its start-up code may look for instruments
     return CodeOf([&]() -> MgErr {
         const std::string prefix = names, library = names + prefix.size() + 1;
         if (prefix.size() > kLongestPrefix || library.size() > kLongestLibrary)

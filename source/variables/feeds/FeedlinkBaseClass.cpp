@@ -38,6 +38,7 @@ uint32_t FeedlinkBaseClass::Release()
 // Callbacks ask it until it is gone.
 void FeedlinkBaseClass::ReleaseClient()
 {
+    const DeviceCall scope;
     if (m_client)
         (void)CallModule([&] { return m_client->Release(); }, 0);
     m_client = nullptr;

@@ -1,6 +1,7 @@
 // One client of the module for data feeds, and what it calls back. Without the module there is no client, and all that would ask
 // it answers kNoClientResult.
 #pragma once
+#include "external/DeviceCalls.h"
 #include "variables/feeds/FeedModule.h"
 #include <atomic>
 
@@ -47,6 +48,7 @@ private:
     void ReleaseClient();
     template <class... Params, class... Args> int32_t Ask(int32_t (IFeedlinkClient::*call)(Params...), Args... args)
     {
+        const DeviceCall scope;
         return m_client ? CallModule([&] { return (m_client->*call)(args...); }, kFailedResult) : kNoClientResult;
     }
 

@@ -3,6 +3,7 @@
 #include "external/DeviceManager.h"
 #include "external/InstalledDriver.h"
 #include "support/TimeLimit.h"
+#include <atomic>
 #include <set>
 #include <stdexcept>
 
@@ -13,6 +14,7 @@ struct {
     int throws = 0;  // at these moments
     std::set<DevParamBlock*> blocks;
 } gScale;
+std::atomic<bool> gWasAborted = false;
 
 void ThrowAt(Moment moment)
 {
@@ -31,8 +33,11 @@ void GiveAllBack(Moment moment)
 extern "C" int32_t TestOpen(DevRef, int32_t) { return kNoErr; }
 extern "C" void TestPrime(DevParamBlock* block)
 {
-    if (block->request == kDevAbort)
-        return GiveAllBack(kAborts);
+    if (block->request == kDevAbort) {
+        GiveAllBack(kAborts);
+        gWasAborted = true;
+        return;
+    }
     gScale.blocks.insert(block);
     block->result = kDevBusy;
 }
@@ -52,9 +57,12 @@ extern "C" int16_t TestClose(int32_t)
 
 namespace {
 
+enum Terminal { kOpened, kResult, kDevice, kGoesOn };
+
 class Drivers : public RunningEngine {
 protected:
-    Drivers() : RunningEngine("RT_FPProtocol.Port=0\n") {}
+    explicit Drivers(const std::string& settings = "") : RunningEngine("RT_FPProtocol.Port=0\n" + settings) {}
+    static MgErr Close(Gexon* program) { return DevClose(reinterpret_cast<DevRef>(uintptr_t(Get<uint32_t>(program, kDevice)))); }
     const TimeLimit m_limit;
 };
 
@@ -62,7 +70,6 @@ protected:
 
 TEST_F(Drivers, EndTheCallAlsoWhenTheyThrowEachTime)
 {
-    enum Terminal { kOpened, kResult, kDevice };
     InstallDriver("/c/fq-rt/system/Scale", "Scale");
     Gexon* const program = Load("weighs.kq");
     const struct { int throws, result, closed; } cases[] = {
@@ -78,8 +85,32 @@ TEST_F(Drivers, EndTheCallAlsoWhenTheyThrowEachTime)
         RunToEnd(program);
         EXPECT_EQ(Get(program, kOpened), kNoErr) << Lines();
         EXPECT_EQ(Get(program, kResult), c.result) << c.throws;
-        EXPECT_EQ(DevClose(reinterpret_cast<DevRef>(uintptr_t(Get<uint32_t>(program, kDevice)))), c.closed) << c.throws;
+        EXPECT_EQ(Close(program), c.closed) << c.throws;
         EXPECT_TRUE(gScale.blocks.empty() || c.throws & kCloses) << "the driver still has the program's memory";
+    }
+    RemoveUnit(program);
+}
+
+class PatientDrivers : public Drivers {
+protected:
+    PatientDrivers() : Drivers("useAsyncDeviceCalls=True\n") {}
+};
+
+// It would be written into memory that has gone with the program.
+TEST_F(PatientDrivers, HaveNoRequestOfAStoppedProgram)
+{
+    InstallDriver("/c/fq-rt/system/Scale", "Scale");
+    Gexon* const program = Load("weighs.kq");
+    Set(program, kGoesOn, 1);
+    for (int32_t round = 0; round < 3; round++) {
+        gWasAborted = false;
+        ASSERT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+        RunUntil([=] { return Get(program, kResult) == kDevBusy; });
+        EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
+        RunUntil([=] { return !IsActive(program) && gWasAborted; });
+        EXPECT_TRUE(gScale.blocks.empty());
+        EXPECT_EQ(Close(program), kNoErr);
+        Set(program, kResult, 0);
     }
     RemoveUnit(program);
 }

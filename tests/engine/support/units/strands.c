@@ -1,5 +1,6 @@
 #include "unitfile/Files.h"
 #include "strands.h"
+#include "Feeds.h"
 #include "Instruments.h"
 
 #define TYPE gDataSpace->typeMap, TypeOf_device
@@ -51,6 +52,14 @@ static void AskDevice(int unit)
         DevWrtRd(opened, &block, 0, 0, 0);
 }
 
+static ResumePoint End(struct QElement* element) { return RunIsDone(); }
+static ResumePoint OpenFeed(void)
+{
+    struct FeedBlock* const block = (struct FeedBlock*)&feed;
+    SetText(&text, "far:level");
+    return Wait(RTFeedlinkRefOpen(&block->refnum, text, kURL, kReadAndWrite, -1, Prepare(block, End)), End);
+}
+
 ResumePoint Main(struct QElement* element)
 {
     KeepFile();
@@ -63,6 +72,7 @@ ResumePoint Main(struct QElement* element)
     case 'd': AskDevice(1); break;
     case 'l': OpenInstrument(); break;
     case 'f': AskDevice(0); break;
+    case 'c': return OpenFeed();
     }
     return RunIsDone();
 }

@@ -2,6 +2,8 @@
 
 struct Block { int reserved; short unit; struct Block* next; unsigned completion; int request; short result; };
 
+static ResumePoint GoOn(struct QElement* element) { return IsStopped() ? RunIsDone() : GoOn; }
+
 ResumePoint Main(struct QElement* element)
 {
     enum { kRead = 0 };
@@ -9,8 +11,10 @@ ResumePoint Main(struct QElement* element)
     struct Block* const own = DSNewPClr(sizeof *own);
     block = (unsigned)own;
     Set_opened(error);
-    Set_result(DevWrtRd(device, own, kRead, 0, 0));
-    DSDisposePtr(own);  /* nobody may write there any more */
     Set_device((unsigned)device);
+    Set_result(DevWrtRd(device, own, kRead, Get_goesOn(), 0));
+    if (Get_goesOn())
+        return GoOn;
+    DSDisposePtr(own);  /* nobody may write there any more */
     return RunIsDone();
 }
