@@ -125,7 +125,7 @@ TEST(StartUp, MemoryMayBeShort)
     const TimeLimit limit;  // what one start leaves behind, the next one may wait for
     AppRoot root;
     DebugLines lines;
-    for (const int32_t after : {0, 1, 40, 200, 1000, 2045, 2150, 2250, 2500, 5000, 10000, 20000, 40000}) {
+    for (const int32_t after : {0, 1, 7, 40, 200, 1000, 2045, 2150, 2250, 2500, 5000, 10000, 20000, 40000}) {
         std::vector<StartStep> core = CoreSteps(), support = SupportSteps(), app = AppSteps();
         app.push_back({"quit", [] { return WQuit(), kNoErr; }});
         MgErr err = kNoErr;
