@@ -10,6 +10,7 @@
 #include "context/ContextSupport.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
+#include "core/memory/LettingGo.h"
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -180,6 +181,7 @@ static void CloseLeftContexts()
 
 static void StopContexts()
 {
+    const LettingGo reserve;  // also for a start that has failed for want of memory
     CloseAllUnits();
     JQContext::DoPostedCloses();
     CloseFixedObjects();

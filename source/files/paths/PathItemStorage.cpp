@@ -214,8 +214,9 @@ void PathItemStorage::ReportLiveItems() const
 
 MgErr PathItemStorage::Uninit()
 {
-    for (const auto& entry : *gNames)
-        SetNamed(entry.first.c_str(), nullptr);
+    if (gNames)  // else it has only begun to start
+        for (const auto& entry : *gNames)
+            SetNamed(entry.first.c_str(), nullptr);
     // All caches go before the first root, since a cached path may lie below any of them.
     for (PathItemElement* root : mStandard) {
         ThMutexHolder lock(PathItemElement::mMutex);

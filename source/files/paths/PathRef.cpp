@@ -47,8 +47,11 @@ static MgErr StartPaths()
 
 MgErr PathRef::Init()
 {
-    if (std::exchange(gPathRefNeedsInit, false))
+    if (std::exchange(gPathRefNeedsInit, false)) {
         gPathRefInitErr = StartPaths();
+        if (gPathRefInitErr)
+            (void)Uninit();  // the next one may find more memory
+    }
     return gPathRefInitErr;
 }
 

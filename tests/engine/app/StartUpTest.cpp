@@ -6,12 +6,12 @@
 #include "app/events/Window.h"
 #include "context/ContextLists.h"
 #include "core/JQExcept.h"
+#include "core/memory/LettingGo.h"
 #include "core/ServiceDependencyList.h"
 #include "diagnostics/DebugTools.h"
 #include "support/DebugLines.h"
 #include "support/FailingMemory.h"
 #include "support/PrefFile.h"
-#include "support/Sequences.h"
 #include "support/TempRoot.h"
 #include "support/TimeLimit.h"
 #include "types/core/descriptors/Dictionary.h"
@@ -122,8 +122,6 @@ TEST(StartUp, EveryStepMayFail)
 // Who starts it is told which step has failed, and may try again.
 TEST(StartUp, MemoryMayBeShort)
 {
-    if (!SoakTime())
-        GTEST_SKIP() << "for long runs (FQ_SOAK)";
     const TimeLimit limit;  // what one start leaves behind, the next one may wait for
     AppRoot root;
     DebugLines lines;
@@ -134,6 +132,8 @@ TEST(StartUp, MemoryMayBeShort)
         bool wasHit = false;
         {
             const FailingAllocation failing(after, 10);
+            static const AllocRefuseProc refuses = gAllocRefuseProc;
+            gAllocRefuseProc = [](size_t size) { return !LettingGo::IsHere() && refuses(size); };  // who lets go has the reserve
             err = CodeOf([&] { return RunEngine(std::move(core), std::move(support), std::move(app)); });
             wasHit = FailingAllocation::HasFailed();
         }
