@@ -14,7 +14,6 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/ManyParts.h"
-#include "types/kinds/containers/ArrayData.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "units/RenameUnit.h"
@@ -267,15 +266,15 @@ TEST_F(ClassDataTest, IsTheDefaultInFixedArraysThatCouldNotBeRead)
 // They take less room than those that have data.
 TEST_F(ClassDataTest, ComesBackInLargeArraysOfDefaults)
 {
-    constexpr uint32_t kCount = 0x20001;
+    constexpr int32_t kCount = 0x20001;
+    const std::string each = Record("C.jqclass", {kZeroVersion}, {});
+    std::string bytes = I32(kCount);
+    for (int32_t i = 0; i < kCount; i++)
+        bytes += each;
     const TDR type = TDRArray(1, m_c->GetInstanceType());
-    TestDatum values(type), back(type);
-    ASSERT_EQ(Set1DArraySizeFromTDR(m_c->GetInstanceType(), &values.Handle(), kCount), kNoErr);
-    LText text;
-    ASSERT_EQ(FlattenInLStrCore(&text.h, type, values.Data(), kFlatDataVersion, 4, GetNonSwappingEndianizer()), kNoErr);
-    ASSERT_EQ(UnFlattenFromLStr(text.h, type, back.Data(), m_context, kFlatDataVersion, false, GetNonSwappingEndianizer(), nullptr, false), kNoErr);
-    ASSERT_TRUE(back.Handle());
-    EXPECT_EQ(back.Sizes()[0], int32_t(kCount));
+    TestDatum read(type);
+    ASSERT_EQ(UnFlattenFromLStr(LText(bytes).h, type, read.Data(), m_context, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false), kNoErr);
+    EXPECT_EQ(read.Sizes()[0], kCount);
 }
 
 // Longer levels than there is room for at first, for either kind of machine.
