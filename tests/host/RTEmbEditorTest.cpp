@@ -4,6 +4,7 @@
 #include "host/HostUnits.h"
 #include "components/IFrontPanelExec.h"
 #include "text/strings/StringUtils.h"
+#include <algorithm>
 
 namespace {
 
@@ -63,7 +64,8 @@ TEST_F(RTEmbEditorTest, NamesTheUnitThatStopped)
     m_lines.Take();
     m_editor.KQErrorNotify(m_unit, Space(), m_unit, 0, 7, &modifier);
     EXPECT_NE(modifier.seen.find("panel.kq"), std::string::npos);
-    EXPECT_EQ(m_lines.Take().at(0).text, "Internal error 7 occurred. ");
+    const std::vector<DebugLine> lines = m_lines.Take();  // others report, too
+    EXPECT_EQ(std::ranges::count(lines, "Internal error 7 occurred. ", &DebugLine::text), 1) << testing::PrintToString(lines);
 }
 
 TEST_F(RTEmbEditorTest, PlugInsAreAskedOnceForTheirRoutine)

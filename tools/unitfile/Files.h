@@ -33,9 +33,9 @@ static inline int ReadFileAs(struct PathRef* path, int byLines, int convertsEnds
 
 /* WriteText(log, line) makes a new file of it, AppendText(log, line) puts it behind what the file has. After an error the file is as long as
    before that. */
-#define WriteText(path, text) PutText(path, kReplaceOrCreateFile, &(text), TypeOf_##text)
-#define AppendText(path, text) PutText(path, kOpenOrCreateFile, &(text), TypeOf_##text)
-static inline int PutText(struct PathRef* path, int operation, const void* text, int type)
+#define WriteText(path, text) WriteTextAs(path, kReplaceOrCreateFile, &(text), TypeOf_##text)
+#define AppendText(path, text) WriteTextAs(path, kOpenOrCreateFile, &(text), TypeOf_##text)
+static inline int WriteTextAs(struct PathRef* path, int operation, const void* text, int type)
 {
     DSTM* types = gDataSpace->typeMap;
     const long long nothing = 0;

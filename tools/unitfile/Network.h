@@ -60,7 +60,7 @@ static inline void LeaveLink(struct NetworkLink* link)
     DSDisposePtr(link);
 }
 
-static inline ResumePoint GoOnWith(int error, ResumePoint (*next)(struct QElement*))
+static inline ResumePoint EndLinkCall(int error, ResumePoint (*next)(struct QElement*))
 {
     gElement->codeWord = error;
     return next;
@@ -82,7 +82,7 @@ static inline ResumePoint EndLinkWait(struct NetworkLink* link, struct LinkWait*
     ResumePoint (*next)(struct QElement*) = wait->next;
     __atomic_store_n(&wait->next, 0, __ATOMIC_RELEASE);
     LeaveLink(link);
-    return GoOnWith(error, next);
+    return EndLinkCall(error, next);
 }
 /* Around a call of the engine, which answers at once or lets the clump wait. Then it may go on elsewhere at any time, and nothing of it is
    touched here any more. */
@@ -92,7 +92,7 @@ static inline void PrepareLinkWait(struct NetworkLink* link, struct LinkWait* wa
     gElement->codeWord = (unsigned)link;
     gElement->resumePoint = answered;
 }
-static inline ResumePoint AwaitAnswer(struct LinkWait* wait, int error, ResumePoint (*answered)(struct QElement*))
+static inline ResumePoint AwaitLink(struct LinkWait* wait, int error, ResumePoint (*answered)(struct QElement*))
 {
     enum { kWaits = 55 };
     if (error == kWaits)
@@ -102,7 +102,7 @@ static inline ResumePoint AwaitAnswer(struct LinkWait* wait, int error, ResumePo
 }
 
 /* Who stops a clump ends its wait. One that is stopped already doesn't begin another one. */
-static inline int LimitOfWait(int milliseconds) { return IsStopped() ? 0 : milliseconds; }
+static inline int LimitOfLink(int milliseconds) { return IsStopped() ? 0 : milliseconds; }
 
 /* -- Who calls whom */
 
@@ -142,14 +142,14 @@ static inline ResumePoint AcceptFrom(unsigned door, int milliseconds, unsigned* 
     const int error = BeginLinkWait(link, &link->reading, next);
     *caller = 0;
     if (error)
-        return GoOnWith(error, next);
+        return EndLinkCall(error, next);
     link->opened = caller;
-    link->limit = LimitOfWait(milliseconds);
+    link->limit = LimitOfLink(milliseconds);
     link->reading.output = 0;
     link->reading.door = link->number;
     link->reading.limit = &link->limit;
     PrepareLinkWait(link, &link->reading, LinkHasCaller);
-    return AwaitAnswer(&link->reading, TCPWaitListenCover(&link->reading), LinkHasCaller);
+    return AwaitLink(&link->reading, TCPWaitListenCover(&link->reading), LinkHasCaller);
 }
 
 static ResumePoint LinkIsOpen(struct QElement* element)
@@ -171,12 +171,12 @@ static inline ResumePoint ConnectTo(const char* machine, int port, int milliseco
     struct NetworkLink* link = NewLink();
     *server = 0;
     if (!link)
-        return GoOnWith(kNoMemory, next);
+        return EndLinkCall(kNoMemory, next);
     BeginLinkWait(link, &link->reading, next);
     link->opened = server;
     PrepareLinkWait(link, &link->reading, LinkIsOpen);
     const int error = AddText(&link->ahead, machine);
-    return AwaitAnswer(&link->reading, error ? error : TCPOpenConCover(&link->reading, milliseconds, 0, port, &link->number, link->ahead), LinkIsOpen);
+    return AwaitLink(&link->reading, error ? error : TCPOpenConCover(&link->reading, milliseconds, 0, port, &link->number, link->ahead), LinkIsOpen);
 }
 
 /* Disconnect(&caller); ends a connection or a door, which is 0 then. Who waits there goes on with kPeerHasGone. */
@@ -202,15 +202,15 @@ static inline ResumePoint WriteTo(unsigned connection, int milliseconds, struct 
     struct NetworkLink* link = (struct NetworkLink*)connection;
     const int error = BeginLinkWait(link, &link->writing, next);
     if (error)
-        return GoOnWith(error, next);
+        return EndLinkCall(error, next);
     link->writing.output = &link->written;
     PrepareLinkWait(link, &link->writing, LinkHasWritten);
-    return AwaitAnswer(&link->writing, TCPWriteCover(link->number, text, LimitOfWait(milliseconds), &link->writing, 0), LinkHasWritten);
+    return AwaitLink(&link->writing, TCPWriteCover(link->number, text, LimitOfLink(milliseconds), &link->writing, 0), LinkHasWritten);
 }
 
 /* Whether there is a line: it ends with LF, or with CR and LF. The last one of who has gone may lack that, and a very long one comes in
    pieces. */
-static inline int HasLine(struct NetworkLink* link, int hasGone)
+static inline int LinkHasLine(struct NetworkLink* link, int hasGone)
 {
     enum { kLongest = 1 << 20 };
     const struct LStr* ahead = *link->ahead;
@@ -218,7 +218,7 @@ static inline int HasLine(struct NetworkLink* link, int hasGone)
         link->seen++;
     return link->seen < ahead->cnt || link->seen >= kLongest || (hasGone && ahead->cnt);
 }
-static inline int TakeLine(struct NetworkLink* link)
+static inline int TakeLinkLine(struct NetworkLink* link)
 {
     struct LStr* ahead = *link->ahead;
     const int end = link->seen, taken = end + (end < ahead->cnt), length = end - (taken > end && end && ahead->str[end - 1] == '\r');
@@ -232,10 +232,10 @@ static inline int TakeLine(struct NetworkLink* link)
     return 0;
 }
 
-static inline int TimeLeft(const struct NetworkLink* link)
+static inline int LinkTimeLeft(const struct NetworkLink* link)
 {
     const unsigned passed = MilliSecs() - link->begun;
-    return LimitOfWait(link->limit < 0 ? -1 : passed < link->limit ? link->limit - passed : 0);
+    return LimitOfLink(link->limit < 0 ? -1 : passed < link->limit ? link->limit - passed : 0);
 }
 static ResumePoint LinkHasRead(struct QElement* element)
 {
@@ -245,14 +245,14 @@ static ResumePoint LinkHasRead(struct QElement* element)
     const int error = AddBytes(&link->ahead, TextStart(*link->line), TextLength(*link->line));
     if (error)
         wait->error = error;
-    if (HasLine(link, wait->error == kPeerHasGone))
-        return EndLinkWait(link, wait, TakeLine(link));
+    if (LinkHasLine(link, wait->error == kPeerHasGone))
+        return EndLinkWait(link, wait, TakeLinkLine(link));
     SetText(link->line, "");
     if (wait->error)
         return EndLinkWait(link, wait, wait->error);
     wait->output = link->line;
     PrepareLinkWait(link, wait, LinkHasRead);
-    return AwaitAnswer(wait, TCPReadCover(link->number, kChunk, TimeLeft(link), wait, kWhatThereIs), LinkHasRead);
+    return AwaitLink(wait, TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs), LinkHasRead);
 }
 /* "return ReadLineFrom(caller, 60000, &line, Next);" gives the next line, without its end. After an error line is empty, and what has come of
    it is there for the next call. */
@@ -262,7 +262,7 @@ static inline ResumePoint ReadLineFrom(unsigned connection, int milliseconds, st
     const int error = BeginLinkWait(link, &link->reading, next);
     SetText(line, "");
     if (error)
-        return GoOnWith(error, next);
+        return EndLinkCall(error, next);
     link->line = line;
     link->limit = milliseconds;
     link->begun = MilliSecs();
