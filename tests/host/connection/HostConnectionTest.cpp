@@ -229,15 +229,15 @@ TEST_F(ErrorTextsOfHosts, AreAskedOfTheFirstHost)
     EXPECT_EQ(next.ReceiveMessage().header.opCode, kOpPingAck);
 }
 
-// Programs that run tell of each change.
+// Of what can't be told in short he would have to hear all.
 TEST_F(HostConnection, EndsWithAHostThatReadsNothing)
 {
     constexpr int32_t kMany = 100'000;
     ConnectAndEstablish();
     MsgInfo change;
     RTMsgInfoInit(m_context, &change, kOpRTransaction, nullptr, m_protocol);
-    change.transaction = new RTransaction(0, kSetKQExecStateRTxID, 1, 0);
-    change.transaction->Add(new RemoteKQMethod(kSetKQExecStatePrivate, {1}));
+    change.transaction = new RTransaction(0, kGenericTxID, 1, 0);
+    change.transaction->Add(new RemoteKQMethod(kSetSuspendOnCallPrivate, {1}));
     int32_t told = 0;
     while (told < kMany && !RTProtocolQueueMessage(m_protocol, change))
         told++;

@@ -1,4 +1,4 @@
-// Clumps that call small units many thousand times, in each way that there is, beside a C function that is called as often.
+// What whole units do many thousand times, beside plain code: they call small units, in each way that there is, and work on texts.
 #include "Engine.h"
 #include "context/ContextApi.h"
 #include "engine/support/Pumps.h"
@@ -18,9 +18,9 @@ void Put(Gexon* unit, int32_t terminal, int32_t value)
 }
 
 // The terminal's value says whether the unit did what it should.
-void RunCalls(benchmark::State& state, Gexon* unit, int32_t terminal, int32_t expected)
+void RunRounds(benchmark::State& state, Gexon* unit, int32_t terminal, int32_t expected, int32_t rounds = kRounds)
 {
-    Put(unit, 0, kRounds);
+    Put(unit, 0, rounds);
     MgErr err = kNoErr;
     for (auto _ : state) {
         err = ContextRunKQ(unit, 0, 0, 0);
@@ -30,7 +30,7 @@ void RunCalls(benchmark::State& state, Gexon* unit, int32_t terminal, int32_t ex
     (void)ReadDCOTransferData(unit->m_execution.dataBlock->Header(), terminal, &result, kTransferAlways, nullptr, nullptr);
     if (err || result != expected)
         state.SkipWithError("the unit failed");
-    state.SetItemsProcessed(state.iterations() * kRounds);
+    state.SetItemsProcessed(state.iterations() * rounds);
 }
 
 Gexon* LoadCaller(benchmark::State& state, const char* file, std::initializer_list<const char*> callees)
@@ -52,7 +52,7 @@ template <Way way> void CallUnits(benchmark::State& state)
     if (!unit)
         return;
     Put(unit, 2, way);
-    RunCalls(state, unit, 1, 1);
+    RunRounds(state, unit, 1, 1);
     RemoveUnit(unit);
 }
 
@@ -66,7 +66,7 @@ void CallByReference(benchmark::State& state)
     if (KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefClonesHere}, &ref))
         return state.SkipWithError("there is no reference");
     Put(unit, 1, int32_t(ref));
-    RunCalls(state, unit, 2, 0);
+    RunRounds(state, unit, 2, 0);
     RemoveUnit(unit);
     (void)KQRefRelease(ref);
 }
@@ -82,8 +82,48 @@ void CallMethod(benchmark::State& state)
     Gexon* const unit = LoadCaller(state, "callsweighs.kq", {"weighs.kq"});
     if (!unit)
         return;
-    RunCalls(state, unit, 1, 0);
+    RunRounds(state, unit, 1, 0);
     RemoveUnit(unit);
+}
+
+constexpr int32_t kNumbers = 10'000, kSearches = 10'000, kLettersBefore = 1000;
+
+void GrowText(benchmark::State& state)
+{
+    Gexon* const unit = LoadCaller(state, "grows.kq", {});
+    if (!unit)
+        return;
+    RunRounds(state, unit, 1, 48'890, kNumbers);
+    RemoveUnit(unit);
+}
+void GrowString(benchmark::State& state)
+{
+    char number[16];
+    for (auto _ : state) {
+        std::string text;
+        for (int32_t i = 0; i < kNumbers; i++)
+            text.append(number, size_t(std::snprintf(number, sizeof number, "%d,", int(i))));
+        benchmark::DoNotOptimize(text.data());
+    }
+}
+
+void SearchText(benchmark::State& state)
+{
+    Gexon* const unit = LoadCaller(state, "searches.kq", {});
+    if (!unit)
+        return;
+    RunRounds(state, unit, 1, kLettersBefore + 6, kSearches);
+    RemoveUnit(unit);
+}
+void SearchString(benchmark::State& state)
+{
+    std::string text;
+    while (text.size() < size_t(kLettersBefore))
+        text += "haystack, ";
+    text += "needle";
+    for (auto _ : state)
+        for (int32_t i = 0; i < kSearches; i++)
+            benchmark::DoNotOptimize(text.find("needle"));
 }
 
 struct Sum { int32_t left, right, total; };
@@ -103,12 +143,14 @@ void CallFunction(benchmark::State& state)
 
 }  // namespace
 
-#define BESIDE_FUNCTION(name, ...)                                                                       \
-    BENCHMARK(__VA_ARGS__)->Name(name "/ours")->Unit(benchmark::kMillisecond)->UseRealTime();             \
-    BENCHMARK(CallFunction)->Name(name "/peer")->Unit(benchmark::kMillisecond)->UseRealTime()
-BESIDE_FUNCTION("a clump calls a unit 100,000 times", CallUnits<kPlain>);
-BESIDE_FUNCTION("a clump calls a reentrant unit 100,000 times", CallUnits<kOwn>);
-BESIDE_FUNCTION("a clump calls a unit with a pool 100,000 times", CallUnits<kPooled>);
-BESIDE_FUNCTION("a clump calls a subroutine 100,000 times", CallUnits<kSubroutine>);
-BESIDE_FUNCTION("a clump calls a method 100,000 times", CallMethod);
-BESIDE_FUNCTION("a clump calls a unit by reference 100,000 times", CallByReference);
+#define BESIDE(peer, name, ours)                                                           \
+    BENCHMARK(ours)->Name(name "/ours")->Unit(benchmark::kMillisecond)->UseRealTime();      \
+    BENCHMARK(peer)->Name(name "/peer")->Unit(benchmark::kMillisecond)->UseRealTime()
+BESIDE(CallFunction, "a clump calls a unit 100,000 times", CallUnits<kPlain>);
+BESIDE(CallFunction, "a clump calls a reentrant unit 100,000 times", CallUnits<kOwn>);
+BESIDE(CallFunction, "a clump calls a unit with a pool 100,000 times", CallUnits<kPooled>);
+BESIDE(CallFunction, "a clump calls a subroutine 100,000 times", CallUnits<kSubroutine>);
+BESIDE(CallFunction, "a clump calls a method 100,000 times", CallMethod);
+BESIDE(CallFunction, "a clump calls a unit by reference 100,000 times", CallByReference);
+BESIDE(GrowString, "a text grows by 10,000 numbers", GrowText);
+BESIDE(SearchString, "a word is looked for in a text 10,000 times", SearchText);
