@@ -39,6 +39,7 @@
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
 #include "units/testset/TestSet.h"
+#include <algorithm>
 #include <optional>
 #include <utility>
 
