@@ -46,8 +46,10 @@ static QuadChar TypeOf(size_t index)
 std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of)
 {
     int32_t value = 0;
-    const std::string token = TokenOf(kSettings[id.Index()]);
-    const MgErr err = CodeOf([&] { return of ? of->GetDefault(TypeOf(id.Index()), token, &value) : CfgGetDefault(TypeOf(id.Index()), token, &value); });
+    const MgErr err = CodeOf([&] {
+        const std::string token = TokenOf(kSettings[id.Index()]);
+        return of ? of->GetDefault(TypeOf(id.Index()), token, &value) : CfgGetDefault(TypeOf(id.Index()), token, &value);
+    });
     return err ? std::nullopt : std::optional(value);
 }
 

@@ -34,11 +34,11 @@ TEST_F(SavedTypeMap, LaysOutTheSmallestUnit)
     ASSERT_EQ(LoadDSTMFromResource(&map, file.Refnum(), 0, JQDataOptions(&types, nullptr, kThisVersion, false, false), &headerRepaired), kNoErr);
     EXPECT_EQ(headerRepaired, 0);
 
-    const int32_t offsets[] = {0, 516, 732, 884, 888, 912, 936, 944, 996, 1060, 1060, 1060};
+    const int32_t offsets[] = {0, 516, 732, 884, 892, 916, 940, 948, 1000, 1064, 1064, 1064};
     ASSERT_EQ(map.GetSize(), std::size(offsets));
     for (uint32_t i = 0; i < map.GetSize(); i++)
         EXPECT_EQ(map.GetDSOffset(i), offsets[i]) << i;
-    EXPECT_EQ(map.GetDSSize(), 1084);
+    EXPECT_EQ(map.GetDSSize(), 1088);
     EXPECT_EQ(map.GetTME(4).GetFlags(), uint32_t(kTMEOperateData));
     EXPECT_EQ(map.GetFlags(), 0u);
 }

@@ -541,10 +541,10 @@ TEST_F(StrictServer, SendsNobodyAwayBecauseMemoryIsShort)
 // Names take seconds to look up, and somebody changes the list meanwhile.
 class SlowNames : public StrictServer {
 protected:
-    void Allow(const char* pattern)
+    void Allow(const std::vector<std::string>& patterns)
     {
         ServerAccess& access = m_context->Config().tcp;
-        ASSERT_EQ(SetAppAccessList({pattern}, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
+        ASSERT_EQ(SetAppAccessList(patterns, AccessListKind::kHosts, 181, &access.patterns, &access.list, nullptr), kNoErr);
         TSHandleACLChange(m_context);
     }
     void AwaitLookUp()
@@ -559,11 +559,11 @@ protected:
 
 TEST_F(SlowNames, LetNobodyInWhoIsNotAllowedAnyMore)
 {
-    Allow("+panel.example");
+    Allow({"+panel.example"});
     names.AnswerLater(true);
     Client& client = Connect();
     AwaitLookUp();
-    Allow("-127.0.0.1");
+    Allow({"-127.0.0.1"});
     names.AnswerLater(false);
     client.Send(kTSClientSaysHeaveno, 6, Client::Longs({gJQEditorVersion, 0}));
     EXPECT_TRUE(client.IsClosed());
@@ -571,13 +571,13 @@ TEST_F(SlowNames, LetNobodyInWhoIsNotAllowedAnyMore)
 
 TEST_F(SlowNames, KeepWhoIsAllowedAgain)
 {
-    Allow("+panel.example");
+    Allow({"+panel.example"});
     ConnectAndGreet();
     AwaitLookUp();
     names.AnswerLater(true);
-    Allow("-panel.example");
+    Allow({"+*", "-panel.example"});
     AwaitLookUp();
-    Allow("+panel.example");
+    Allow({"+panel.example"});
     AwaitLookUp();
     names.AnswerLater(false);
     // The first answer, which took a second look for this machine's other address, is followed by a new question.

@@ -18,7 +18,7 @@ protected:
         if (KindOf(library) != kClassLinkObjType)
             return PackedFile::Description(PackedFile::Item(m_file, "KQ", "../" + m_file));
         ClassFile cls(library, ClassData("speed"));
-        cls.members = {{m_file, true, 1, FactsOfMethod(library.c_str())}};
+        cls.members = {{m_file, true, 1, FactsOfMethod(library.c_str(), true)}};
         return cls.Text();
     }
 
