@@ -194,6 +194,8 @@ template <bool kOfTarget> static MgErr WriteSetting(const AppMethodCall& call)
     if (!name.text[0] || !call.Has(2))
         return kArgErr;
     const std::string setting = kOfTarget ? StdStringFromPStr(name.text) : call.Text(1);  // a target's names are cut off
+    if (setting.find('\0') != setting.npos)
+        return kArgErr;  // it would end there, and mean another setting than the one that is checked here
     if (!call.caller.mayBeHost && IsGuardedSetting(setting))
         return kForbiddenErr;
     const std::string value = call.Text(2);

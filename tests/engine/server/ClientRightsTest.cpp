@@ -207,6 +207,10 @@ TEST_F(ClientRights, WriteNoSettingThatDecidesWhoMayWhat)
             for (const std::string& name : {"RTTarget.TcpAccess"s, "server.kq.access"s, "RTTarget.ApplicationPath"s, " SERVER.tcp.Access\x7F"s,
                                             "AutoLaunchKQs"s, "WebServer.ConfigFilePath"s, "DWarnLogPath"s, "CheckSignaturesOnDownload"s})
                 EXPECT_EQ(client.Call(method, {Nothing(), std::string_view(name), "+*", inMemoryOnly}), kForbiddenErr) << method << name;
+    const std::string endsEarly = "server.kq.access\0theirs"s;
+    for (const uint32_t method : {2108u, 2110u})
+        for (const uint32_t inMemoryOnly : {0u, 1u})
+            EXPECT_EQ(client.Call(method, {Nothing(), std::string_view(endsEarly), "+*", inMemoryOnly}), kArgErr) << method;
     const std::string cutOff = "server.kq.access" + std::string(255 - 16, ' ') + "and more than a name has room for";
     EXPECT_EQ(client.Call(2110, {Nothing(), std::string_view(cutOff), "+*", 0u}), kForbiddenErr);
     EXPECT_EQ(GetPrefs(), before);
