@@ -193,6 +193,11 @@ static MgErr MakeConverted(const UsedFile& from, const JQContext* context, Recor
     WholeRecords whole;
     if (const MgErr err = FindRecordsToKeep(from, header, &whole))
         return err;
+    if (whole.count > header.count) {  // else they could not be read
+        header.count = whole.count;
+        if (const MgErr err = WriteDatalogHeader(from->file, header))
+            return err;
+    }
     FileReplacement converted(&from->path);
     MgErr err = converted.Error();
     if (!err)

@@ -221,9 +221,13 @@ static bool LiesBehind(const DatalogIndex& index, uint32_t record, int64_t end)
     return !index.FindRecord(record, &place) && place == end + DatalogIndex::SizeOfBlocksBefore(record);
 }
 
-// Whether the whole records are the first ones, and behind them there are only some bytes of the next one.
-static bool EndsWithNext(const UsedFile& file, const DatalogIndex& index, const WholeRecords& whole, int64_t size)
+// Whether the whole records are the first ones, and behind them there are only some bytes of the next one. If the one after that lies in
+// the file, too, the next one only has a wrong size.
+static bool EndsWithNext(const UsedFile& file, const DatalogIndex& index, uint32_t count, const WholeRecords& whole, int64_t size)
 {
+    uint32_t afterNext;
+    if (whole.count + 1 < count && !index.FindRecord(whole.count + 1, &afterNext) && afterNext > whole.end && afterNext < size)
+        return false;
     const bool isNothingBehind = size <= whole.end + DatalogIndex::SizeOfBlocksBefore(whole.count);
     return (!whole.count || LiesBehind(index, 0, file->records.dataStart)) && (isNothingBehind || LiesBehind(index, whole.count, whole.end));
 }
@@ -257,7 +261,7 @@ static MgErr FindWholeIndexed(const UsedFile& file, const DatalogHeader& header,
             return err == kFlattenedDataErr ? kNoErr : err;
         }
     }
-    if (found->count == header.count || EndsWithNext(file, index, *found, size))
+    if (found->count == header.count || EndsWithNext(file, index, header.count, *found, size))
         return kNoErr;
     if (HasFirstOfLastBlock(file, index, header, *found)) {
         found->end = size;  // nobody knows what the rest is
@@ -282,14 +286,6 @@ MgErr FindWholeRecords(const UsedFile& file, const DatalogHeader& header, WholeR
         found->count = uint32_t(std::clamp<int64_t>((size - records.dataStart) / each, 0, header.count));
     found->end = records.dataStart + int64_t(found->count) * each;
     return kNoErr;
-}
-
-MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, WholeRecords* found)
-{
-    const MgErr err = FindWholeRecords(file, header, found);
-    if (!err && found->count != header.count)
-        DBG_REPORT(kDPrintf, file->path << " has lost " << header.count - found->count << " of its records");
-    return err;
 }
 
 // -- And the other way round: the last records without a header that counts them
@@ -339,6 +335,18 @@ static MgErr CountRecordsBehind(const UsedFile& file, const DatalogHeader& heade
     return kNoErr;
 }
 
+MgErr FindRecordsToKeep(const UsedFile& file, const DatalogHeader& header, WholeRecords* found)
+{
+    MgErr err = FindWholeRecords(file, header, found);
+    if (!err && found->count == header.count)
+        err = CountRecordsBehind(file, header, found->end, &found->count);
+    if (!err && found->count < header.count)
+        DBG_REPORT(kDPrintf, file->path << " has lost " << header.count - found->count << " of its records");
+    if (!err && found->count > header.count)
+        DBG_REPORT(kDPrintf, file->path << " has " << found->count - header.count << " more records than its header says");
+    return err;
+}
+
 static MgErr CutOffLostRecords(const UsedFile& file, const WholeRecords& whole, DatalogHeader* header)
 {
     MgErr err = kNoErr;
@@ -357,12 +365,10 @@ MgErr MendDatalog(const UsedFile& file)
     MgErr err = ReadDatalogHeader(file->file, &header);
     if (!err)
         err = FindRecordsToKeep(file, header, &whole);
-    if (err || whole.count != header.count)
-        return err ? err : CutOffLostRecords(file, whole, &header);
-    err = CountRecordsBehind(file, header, whole.end, &whole.count);
     if (err || whole.count == header.count)
         return err;
-    DBG_REPORT(kDPrintf, file->path << " has " << whole.count - header.count << " more records than its header says");
+    if (whole.count < header.count)
+        return CutOffLostRecords(file, whole, &header);
     header.count = whole.count;
     return WriteDatalogHeader(file->file, header);
 }

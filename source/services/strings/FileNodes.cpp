@@ -29,10 +29,18 @@ static MgErr ReadWindow(File file, int64_t start, int32_t size, std::string* tex
     return err == kEndOfFileErr ? kNoErr : err;
 }
 
+// Whether the text decides about the next value, which white space may stand in front of.
+static bool HasNextValue(const std::string& text, int32_t used)
+{
+    constexpr size_t kLongestNumber = 2048;
+    const size_t next = text.find_first_not_of(" \t\f\r\n", size_t(used));
+    return next != text.npos && text.size() - next >= kLongestNumber;
+}
+
 // Reads a part of the file first, and a larger one when the values may go on behind it.
 static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outputs, const void* const* defaults, int32_t* failIndex)
 {
-    constexpr int32_t kFirstWindow = 0x1000, kLongestNumber = 2048;  // mostly a line at a time is read
+    constexpr int32_t kFirstWindow = 0x1000;  // mostly a line at a time is read
     int64_t start = 0;
     if (const MgErr err = FMTell64(file, &start))
         return err;
@@ -42,8 +50,7 @@ static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outpu
             return err;
         int32_t used = 0;
         const MgErr err = ReadValues(format, outputs, defaults, text, true, failIndex, &used);
-        const int32_t length = int32_t(text.size());
-        if (length < size || length - used >= kLongestNumber) {
+        if (int32_t(text.size()) < size || HasNextValue(text, used)) {
             const MgErr failed = SeekPlace(file, start + used);
             return err ? err : failed;
         }

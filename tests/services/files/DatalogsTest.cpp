@@ -235,6 +235,11 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(Count(refnum), 1);
     EXPECT_EQ(FPClose(refnum), kNoErr);
+    Put("log", std::string(old).replace(11, 1, 1, 1));  // or its last header did
+    ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
+    ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    EXPECT_EQ(Contents("log"), present);
     int files = 0;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(HostPath("")))
         files += entry.path().extension() == ".log";
@@ -373,6 +378,27 @@ TEST_F(DatalogsTest, LoseNothingByAWrongCountOrIndex)
         EXPECT_EQ(FPClose(refnum), kNoErr);
         Put("bad", whole.substr(0, 16) + Contents("bad").substr(16));
         recordsAre(kCount);
+    }
+}
+
+TEST_F(DatalogsTest, LoseNothingByAWrongCountAndAWrongSize)
+{
+    constexpr int kCount = 400;
+    uint32_t refnum = NewLog(kString);
+    for (int i = 0; i < kCount; i++)
+        ASSERT_EQ(WriteString(refnum, TextOf(i)), kNoErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+    const std::string whole = Contents("log");
+    for (const int i : {292, 365, 384}) {  // where the end is looked for
+        const size_t text = whole.find(TextOf(i));
+        ASSERT_NE(text, whole.npos);
+        std::string bytes = whole;
+        bytes[10] ^= 4;
+        bytes[text - 4] ^= 0x10;
+        Put("log", bytes);
+        ASSERT_EQ(OpenLog("log", kOpenFile, kString, &refnum), kNoErr);
+        EXPECT_EQ(FPClose(refnum), kNoErr);
+        EXPECT_TRUE(Contents("log").substr(16) == bytes.substr(16)) << i;
     }
 }
 

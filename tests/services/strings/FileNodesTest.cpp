@@ -78,6 +78,17 @@ TEST_F(FileNodes, ReadLongTexts)
     EXPECT_EQ(Scan("%d %s", AsFile(path), 1, nullptr), kNoErr);
 }
 
+TEST_F(FileNodes, FindValuesBehindMuchWhiteSpace)
+{
+    const PathRef path = At("sparse.txt");
+    Put("sparse.txt", std::string(5000, ' ') + "12" + std::string(40000, '\n') + "word" + std::string(9000, '.'));
+    EXPECT_EQ(Scan("%d%[w]", AsFile(path), 1, nullptr), -85);
+    EXPECT_EQ(m_number, 12);
+    EXPECT_EQ(m_fail, 2);
+    EXPECT_EQ(Scan("%d %[word]", AsFile(path), 1, nullptr), kNoErr);
+    EXPECT_EQ(m_text.Str(), "word");
+}
+
 TEST_F(FileNodes, TellWhatIsWrong)
 {
     const PathRef missing = At("none/log.txt");
