@@ -34,11 +34,21 @@ static void Interrupted(int signal)
     WQuit();
 }
 
+// Ctrl-C ends the reader, too, and asks only once.
+static std::atomic<bool> gCanStop = false;
+static void EndUnread()
+{
+    if (!gCanStop)
+        std::_Exit(128 + SIGINT);
+    Interrupted(SIGHUP);
+}
+
 // Other threads are inside of calls that wait for devices. What the process takes apart when it ends as usual may be theirs.
 static void EndAtOnce()
 {
     WriteOutAllStreams();
     std::fflush(stdout);
+    FinishConsole();
     std::_Exit(0);
 }
 
@@ -66,7 +76,7 @@ static int Run(int argc, char** argv)
     }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);  // whoever reads it through a pipe sees each line at once, too
     if (argc > 2 && argv[2] == std::string_view("ends-unread"))
-        EndWithReader();
+        WhenReaderGoes(EndUnread);
     WaitForTheFolder();
     (void)MainLoop_Default::Inst();  // a signal can't wait until they are made
     (void)GetBGAppTask();
@@ -74,6 +84,7 @@ static int Run(int argc, char** argv)
     std::signal(SIGTERM, Interrupted);
     if (std::signal(SIGHUP, Interrupted) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN);  // it was started so that it stays when the terminal goes
+    gCanStop = true;
     DescribeCrashes(DescribeCrash);
     SetProcessEnd(EndAtOnce);
     if (EmbeddedAppRun("/c/fq-rt/fq-rt") == 0) {  // programs, libraries and targets are looked for beside it

@@ -10,6 +10,7 @@
 #include "external/DeviceDriver.h"
 #include "external/OutsideCode.h"
 #include "platform/Semaphores.h"
+#include "platform/Tasks.h"
 #include "text/strings/PString.h"
 #include <algorithm>
 #include <atomic>
@@ -520,10 +521,20 @@ public:
                     break;
                 ThSleep(1);
             }
+        KeepOutWhoIsLate();
         return kNoErr;
     }
 
 private:
+    // What a slow device's caller would come back to is taken apart from now on.
+    static void KeepOutWhoIsLate()
+    {
+        constexpr uint32_t kForWhoJustCameBack = 10;
+        if (!GetProcessEnd() || !AnyDeviceCalls())
+            return;
+        LeaveOutsideCalls();
+        ThSleep(kForWhoJustCameBack);
+    }
     static DevRef FirstDevice()
     {
         ThMutexHolder lock(gOpenDriversMutex);

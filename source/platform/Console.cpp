@@ -60,15 +60,15 @@ void PrintConsoleLine(TextKind kind, const char* format, ...)
 void WriteToOutput(std::string_view text) { gOutput.Write(text, TextKind::kMustBeRead); }
 void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds) { gErrors.WriteFromHandler(text, milliseconds); }
 
-void EndWithReader()
+void WhenReaderGoes(void (*act)())
 {
-    std::thread([] {
+    std::thread([act] {
         pollfd readers[] = {{STDOUT_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
         for (pollfd& reader : readers)
             if (struct stat status; fstat(reader.fd, &status) || !S_ISFIFO(status.st_mode))
                 reader.fd = -1;  // poll passes it by
         while (poll(readers, std::size(readers), -1) <= 0) {}
-        kill(getpid(), SIGINT);
+        act();
     }).detach();
 }
 
@@ -90,14 +90,15 @@ void WriteToCrashFile(std::string_view text)
         return;  // the console has it
 }
 
-// Who reads slowly still gets the last lines.
+void FinishConsole()
+{
+    int32_t milliseconds = 60'000;
+    gErrors.Finish(&milliseconds);
+    gOutput.Finish(&milliseconds);
+}
+
 static struct LastLines {
-    ~LastLines()
-    {
-        int32_t milliseconds = 60'000;
-        gErrors.Finish(&milliseconds);
-        gOutput.Finish(&milliseconds);
-    }
+    ~LastLines() { FinishConsole(); }
 } gLastLines;
 
 void DescribeCrashes(void (*describe)())

@@ -7,8 +7,9 @@ void WriteToConsole(std::string_view text, TextKind kind = TextKind::kMustBeRead
 // One line, whose end is added. It is cut at 4096 characters, and needs no memory.
 [[gnu::format(printf, 2, 3)]] void PrintConsoleLine(TextKind kind, const char* format, ...);
 void WriteToOutput(std::string_view text);  // what can do without a reader, on the process's output
-// The process gets a SIGINT when the reader of its output or error stream has gone: of a pipe, as files and terminals have none.
-void EndWithReader();
+void FinishConsole();  // who reads slowly still gets the last lines. The process's usual end does this by itself
+// For when the reader of the process's output or error stream has gone: of a pipe, as files and terminals have none. On a thread of its own, once
+void WhenReaderGoes(void (*act)());
 // For signals' handlers. It takes no longer than that.
 void WriteToConsoleFromHandler(std::string_view text, int32_t milliseconds);
 

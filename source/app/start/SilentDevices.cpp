@@ -4,7 +4,6 @@
 #include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
-#include "core/times/Clock.h"
 #include "diagnostics/DebugTools.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
@@ -70,16 +69,17 @@ void EndWithoutSilentDevices()
 
 // -- The main thread inside of such a call itself: for a program that runs there, or for a data feed
 
+// Long enough for calls that are only slow, such as a read that comes to its time-out: what follows here, like the clean-ups of all programs,
+// wouldn't be done. Looks are counted, as the clock goes on while the machine is suspended, or a debugger holds the engine.
 static int32_t GuardMainThread(int32_t mainThread)
 {
-    constexpr uint32_t kPatience = 1000;
-    uint32_t call = 0, begin = 0;
-    for (;; ThSleep(MainLoop_Default::Inst()->WasStopped() ? 20 : 200)) {
+    constexpr uint32_t kLookMs = 20, kPatience = 5000 / kLookMs;
+    uint32_t call = 0, looks = 0;
+    for (;; ThSleep(MainLoop_Default::Inst()->WasStopped() ? kLookMs : 200)) {
         const uint32_t present = MainLoop_Default::Inst()->WasStopped() ? DeviceCallOf(mainThread) : 0;
-        if (!present || present != call) {
-            call = present;
-            begin = MilliSecs();
-        } else if (MilliSecs() - begin > kPatience) {
+        looks = present && present == call ? looks + 1 : 0;
+        call = present;
+        if (looks > kPatience) {
             TellUser("The engine waits for a device that doesn't answer, and ends without it.", kDWarn);
             GetProcessEnd()();
         }

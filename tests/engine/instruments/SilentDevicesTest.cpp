@@ -6,32 +6,55 @@
 #include "support/Program.h"
 
 // The test's own services only write the driver's file.
-class SilentDevices : public StartedEngine, public testing::WithParamInterface<std::string> {};
+class DevicesAtTheEnd : public StartedEngine {
+protected:
+    static std::filesystem::path Disk() { return RootFolder() + "/c"; }
+    static void Install(const std::string& way, const char* feedModule, const char* driver)
+    {
+        for (const char* const module : {"visa32.out", "sim.out"})
+            InstallModule(module);
+        std::filesystem::copy_file(std::string(TEST_MODULES "/") + feedModule, Disk() / "fq-rt/system/fqfl.out");
+        InstallDriver("/c/fq-rt/system/Mute", "Mute", MakeQuadChar("JQSB"), driver);
+        std::filesystem::copy_file(UNIT_FILES "/strands.kq", Disk() / "strands.kq");
+        std::ofstream(Disk() / "way.txt") << way;
+        PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/strands.kq\n");
+    }
+    static std::string Measured()
+    {
+        std::ifstream file(Disk() / "measured.txt");
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    }
+};
+class SilentDevices : public DevicesAtTheEnd, public testing::WithParamInterface<std::string> {};
 
 TEST_P(SilentDevices, DontKeepTheEngineFromEnding)
 {
-    const std::filesystem::path disk = RootFolder() + "/c";
-    for (const char* const module : {"visa32.out", "sim.out"})
-        InstallModule(module);
-    std::filesystem::copy_file(TEST_MODULES "/mutefeed.out", disk / "fq-rt/system/fqfl.out");
-    InstallDriver("/c/fq-rt/system/Mute", "Mute", MakeQuadChar("JQSB"), "mute.o");
-    std::filesystem::copy_file(UNIT_FILES "/strands.kq", disk / "strands.kq");
-    std::ofstream(disk / "way.txt") << GetParam();
-    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nRTTarget.LaunchAppAtBoot=True\nRTTarget.ApplicationPath=/c/strands.kq\n");
-    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    Install(GetParam(), "mutefeed.out", GetParam() == "finishing" ? "late.o" : "mute.o");
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str(), "ends-unread");
     ASSERT_TRUE(engine.WaitFor("goes by " + GetParam())) << engine.Seen();
-    if (GetParam() == "left" || GetParam() == "forgotten") {
+    if (GetParam() == "left" || GetParam() == "forgotten" || GetParam() == "finishing") {
         ASSERT_TRUE(engine.WaitFor("strands.kq has ended")) << engine.Seen();
     }
     if (GetParam() == "connect") {
         ASSERT_TRUE(engine.WaitFor("connects")) << engine.Seen();
     }
     engine.patience = std::chrono::minutes(1);
-    EXPECT_EQ(engine.End(SIGTERM), 0) << engine.Seen();
-    std::ifstream file(disk / "measured.txt");
-    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "7 bar") << "what the program had written";
+    kill(engine.Id(), SIGINT);
+    engine.StopReading();  // Ctrl-C ends whoever reads in the same pipeline, too
+    EXPECT_EQ(engine.End(), 0) << engine.Seen();
+    EXPECT_EQ(Measured(), "7 bar") << "what the program had written";
 }
-// An instrument that it reads, one that an IVI driver asks, and one with a driver of the old kind; two that can't be closed; and the server of a data
-// feed, for which the main thread waits
-INSTANTIATE_TEST_SUITE_P(Ways, SilentDevices, testing::Values("read", "ivi", "device", "left", "forgotten", "connect"),
+// An instrument that it reads, one that an IVI driver asks, and one with a driver of the old kind; those that can't be closed, or only when the engine
+// has given them up; and the server of a data feed, for which the main thread waits
+INSTANTIATE_TEST_SUITE_P(Ways, SilentDevices, testing::Values("read", "ivi", "device", "left", "forgotten", "finishing", "connect"),
                          [](const testing::TestParamInfo<std::string>& info) { return info.param; });
+
+TEST_F(DevicesAtTheEnd, AreWaitedForWhenTheyAreSlow)
+{
+    Install("connect", "slowfeed.out", "mute.o");
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    ASSERT_TRUE(engine.WaitFor("connects")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_EQ(engine.EndByItself(), 0);
+    EXPECT_EQ(engine.Seen().find("ends without it"), std::string::npos) << engine.Seen();
+}

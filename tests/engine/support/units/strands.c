@@ -43,13 +43,18 @@ static void AskDriver(void)
     IVIAttributeDSTM(kGet, (void*)scope, 0, "sim\0sim.*", kWaits, &value, kI32, &fault, 0, gDataSpace, 0, gDataSpace->typeMap, TypeOf_scope, 0);
 }
 
-static void AskDevice(int unit)
+static void AskDevice(void)
 {
     struct Block { int reserved; short unit; struct Block* next; unsigned completion; int request; short result; } block;
     int error;
-    void* const opened = DevOpen("\4Mute", unit, &error);
-    if (unit)
-        DevWrtRd(opened, &block, 0, 0, 0);
+    DevWrtRd(DevOpen("\4Mute", 1, &error), &block, 0, 0, 0);
+}
+
+static void ForgetDevices(void)
+{
+    int unit, error;
+    for (unit = 0; unit < 12; unit++)
+        DevOpen("\4Mute", unit, &error);
 }
 
 static ResumePoint End(struct QElement* element) { return RunIsDone(); }
@@ -69,9 +74,9 @@ ResumePoint Main(struct QElement* element)
     switch ((*way)->str[0]) {
     case 'r': OpenInstrument(), ReadInstrument(); break;
     case 'i': AskDriver(); break;
-    case 'd': AskDevice(1); break;
+    case 'd': AskDevice(); break;
     case 'l': OpenInstrument(); break;
-    case 'f': AskDevice(0); break;
+    case 'f': ForgetDevices(); break;
     case 'c': return OpenFeed();
     }
     return RunIsDone();
