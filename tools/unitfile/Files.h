@@ -45,6 +45,7 @@ static inline int WriteTextAs(struct PathRef* path, int operation, const void* t
     if (error)
         return error;
     error = FPEOF(file, types, type, kFromStartOfFile, 0, 0, &before);
+    const int isKnown = !error;
     if (!error)
         error = FPSeek(file, types, type, kFromEndOfFile, &nothing, 0, 0);
     if (!error)
@@ -54,7 +55,7 @@ static inline int WriteTextAs(struct PathRef* path, int operation, const void* t
     const int closed = RTFPClose(file);
     if (!error)
         error = closed;
-    if (error)
+    if (error && isKnown)
         FPGetOrSetFileSize((unsigned)path, 1, types, type, kFromStartOfFile, 1, &before, 0);
     return error;
 }

@@ -24,6 +24,11 @@ static TDR TerminalRecord(const TDR& value)
     return TDRCluster(record);
 }
 
+// Values are named by the connector pane, and those that have no connector by their record. All others mustn't be, or their named types would
+// be parts of it: viewers count the elements of a panel by the named types that are no parts.
+static constexpr int32_t kMostConnectors = 128;
+static TDR RecordedType(const UnitDatum& terminal, int32_t i) { return i < kMostConnectors ? terminal.type.td : TypeWithLabel(terminal); }
+
 uint32_t UnitLayout::Add(const TDR& type, int32_t flags)
 {
     Check(m_types.AddTD(type.GetTDImpPtr()));
@@ -133,8 +138,8 @@ UnitLayout::UnitLayout(const UnitDescription& unit) : m_unit(unit), m_terminals(
             m_inputs.push_back(i);
     m_lists = Add(Words(4 * std::max<int32_t>(1, 2 * m_inputs.size())), kSavedWhole);
     m_firstTerminal = m_map.GetSize();
-    for (const UnitDatum& terminal : m_terminals)
-        Add(TerminalRecord(TypeWithLabel(terminal)), kOperateData);
+    for (int32_t i = 0; i < terminals; i++)
+        Add(TerminalRecord(RecordedType(m_terminals[i], i)), kOperateData);
     m_pointers = Add(Words(terminals * 4), kPlain);
     m_parameters = Add(Words((kParameterWords + 2 * terminals) * 4), kPlain);
     m_clumps = Add(Words(unit.clumps.size() * kQueueElementSize), kPlain);
@@ -218,8 +223,8 @@ std::string UnitLayout::ElementRecord(uint32_t i) const
     const DatumType& type = m_terminals[i].type;
     const TerminalPlace place = Terminal(i);
     const bool output = m_terminals[i].use == DatumUse::kOutput;
-    constexpr uint32_t kMostConnectors = 128, kNoConnector = 0xFF;
-    const int32_t kinds = output << 24 | type.flat << 8 | int32_t(i < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
+    constexpr uint32_t kNoConnector = 0xFF;
+    const int32_t kinds = output << 24 | type.flat << 8 | (int32_t(i) < kMostConnectors ? i : kNoConnector);  // written by the code, no handle
     const int32_t headerSize = type.flat || !type.copyRoutine ? 0 : 4; // of a string's handle
     return BytesOf({int32_t(i) << 16, kinds, m_map.GetDSOffset(m_firstTerminal + i), int32_t(m_firstTerminal + i), -1, -1, type.Size(), 0,
                     place.value, place.transfer, place.operate, place.pointer, 0, headerSize << 8, type.copyRoutine << 24 | (m_terminals[i].isChart ? 4 << 8 : 0), 0, 0, 0, 0});

@@ -28,7 +28,8 @@ struct NetworkLink {
     struct LinkWait reading, writing;
     unsigned* opened;        /* where the number of a new connection goes */
     struct LStr*** line;     /* where the next line goes */
-    struct LStr** ahead;     /* what has come and is in no line yet. So much of it has no end of a line: */
+    struct LStr** come;      /* what the engine has just read, or is reading */
+    struct LStr** ahead;     /* what has come before that and is in no line yet. So much of it has no end of a line: */
     int seen, limit, written;
     unsigned begun;
     unsigned short port;     /* of a door */
@@ -37,16 +38,19 @@ struct NetworkLink {
 static inline struct NetworkLink* NewLink(void)
 {
     struct NetworkLink* link = DSNewPClr(sizeof *link);
-    if (link && !AddText(&link->ahead, "")) {
-        link->users = 1;
+    if (!link)
+        return 0;
+    link->users = 1;
+    if (!AddText(&link->ahead, "") && !AddText(&link->come, ""))
         return link;
-    }
+    DSDisposeHandle(link->ahead);
     DSDisposePtr(link);
     return 0;
 }
 /* At the latest they go with the program: after its connections, whose waits end then. */
 static inline void KeepLink(struct NetworkLink* link)
 {
+    RTSetCleanupProc(DSDisposeHandle, link->come, kWhenRunEnds);
     RTSetCleanupProc(DSDisposeHandle, link->ahead, kWhenRunEnds);
     RTSetCleanupProc(DSDisposePtr, link, kWhenRunEnds);
 }
@@ -54,8 +58,10 @@ static inline void LeaveLink(struct NetworkLink* link)
 {
     if (__atomic_sub_fetch(&link->users, 1, __ATOMIC_ACQ_REL))
         return;
+    RTSetCleanupProc(DSDisposeHandle, link->come, kTakesBack);
     RTSetCleanupProc(DSDisposeHandle, link->ahead, kTakesBack);
     RTSetCleanupProc(DSDisposePtr, link, kTakesBack);
+    DSDisposeHandle(link->come);
     DSDisposeHandle(link->ahead);
     DSDisposePtr(link);
 }
@@ -118,7 +124,7 @@ static inline int ListenAt(int port, unsigned* door)
         LeaveLink(link);
     return error;
 }
-static inline int PortOf(unsigned door) { return ((struct NetworkLink*)door)->port; }
+static inline int PortOf(unsigned door) { return door ? ((struct NetworkLink*)door)->port : 0; }
 
 static ResumePoint LinkHasCaller(struct QElement* element)
 {
@@ -196,7 +202,7 @@ static ResumePoint LinkHasWritten(struct QElement* element)
     struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
     return EndLinkWait(link, &link->writing, link->writing.error);
 }
-/* "return WriteTo(caller, 3000, answer, Next);" sends a text, which stays as it is until then. */
+/* "return WriteTo(caller, 3000, answer, Next);" sends a text, which stays as it is until then. After an error a part of it may have gone. */
 static inline ResumePoint WriteTo(unsigned connection, int milliseconds, struct LStr** text, ResumePoint (*next)(struct QElement*))
 {
     struct NetworkLink* link = (struct NetworkLink*)connection;
@@ -242,15 +248,15 @@ static ResumePoint LinkHasRead(struct QElement* element)
     enum { kChunk = 4096, kWhatThereIs = 3 };
     struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
     struct LinkWait* wait = &link->reading;
-    const int error = AddBytes(&link->ahead, TextStart(*link->line), TextLength(*link->line));
+    const int error = AddBytes(&link->ahead, (*link->come)->str, (*link->come)->cnt);
     if (error)
-        wait->error = error;
+        return EndLinkWait(link, wait, error);  /* the next call finds it where it is */
+    (*link->come)->cnt = 0;
     if (LinkHasLine(link, wait->error == kPeerHasGone))
         return EndLinkWait(link, wait, TakeLinkLine(link));
-    SetText(link->line, "");
     if (wait->error)
         return EndLinkWait(link, wait, wait->error);
-    wait->output = link->line;
+    wait->output = &link->come;  /* not the program's own text: another clump may write that meanwhile */
     PrepareLinkWait(link, wait, LinkHasRead);
     return AwaitLink(wait, TCPReadCover(link->number, kChunk, LinkTimeLeft(link), wait, kWhatThereIs), LinkHasRead);
 }

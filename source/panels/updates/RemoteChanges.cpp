@@ -61,6 +61,8 @@ CountedPtr<RTransaction> JoinRunStates(const RTransaction* queued, const RTransa
     for (const CountedPtr<RMethod>& method : newer->Methods())
         if (method->ID() != kIncDecReservedCountPrivate)
             joined->Add(method.Get());
+    if (joined->Methods().empty())  // it is still told, and the next change can take it over
+        joined->Add(new RemoteKQMethod(kIncDecReservedCountPrivate, {0}));
     return joined;
 }
 

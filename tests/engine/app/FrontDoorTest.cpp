@@ -117,6 +117,16 @@ TEST_F(FrontDoor, BuildsWaitForEachOther)
     EXPECT_EQ(second.EndByItself(), 0) << second.Seen();
 }
 
+// Some shared folders have no locks.
+TEST_F(FrontDoor, BuildsGoOnWhereNothingCanBeLocked)
+{
+    TakeBuild("add_custom_target(short)\n");
+    PutScript("bin/flock", "echo 'flock: 9: No locks available' >&2\nexit 71\n");
+    HostCommand build("PATH='" + m_checkout.string() + "/bin':$PATH '" + m_checkout.string() + "/tools/build' test short");
+    EXPECT_EQ(build.EndByItself(), 0) << build.Seen();
+    EXPECT_EQ(build.Seen().find("flock"), std::string::npos) << build.Seen();
+}
+
 TEST_F(FrontDoor, OnesOwnErrorComesAlone)
 {
     TakeBuild("add_custom_command(OUTPUT engine COMMAND sh -c \"echo engine.cpp: warning: odd; touch engine\" VERBATIM)\n"

@@ -120,6 +120,16 @@ TEST_F(ProgramsOnTheNetwork, HearWhyThereIsNoAnswer)
     EXPECT_EQ(Dial(Server("", true).Port(), -1), "66: ");
 }
 
+// The engine crashed: what came was read into the text that the other clump had just replaced.
+TEST_F(ProgramsOnTheNetwork, MayWriteMeanwhileWhereALineIsToGo)
+{
+    enum { kLength, kError };
+    Gexon* const overhears = Load("overhears.kq");
+    RunToEnd(overhears);
+    EXPECT_EQ(Get(overhears, kError), 0);
+    EXPECT_EQ(Get(overhears, kLength), 8);
+}
+
 TEST_F(ProgramsOnTheNetwork, AreStoppedWhileTheyWait)
 {
     for (const int32_t limit : {-1, 3'600'000}) {

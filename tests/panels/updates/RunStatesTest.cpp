@@ -71,3 +71,23 @@ TEST(RunStatesThatWait, AreToldInShort)
             seen[change->ServerRef()].Take(*change);
     EXPECT_TRUE(seen == expected);
 }
+
+// Nothing is left of a caller who came and went. What that leads to still goes with the next change, and not as one message for each.
+TEST(RunStatesThatWait, AreToldInShortAlsoWhenTheyUndoEachOther)
+{
+    constexpr int32_t kOthers = 100;
+    ASSERT_EQ(FPConnWriteQueElm::InitPool(), kNoErr);
+    ConnWriteQueue queue;
+    for (int32_t i = 0; i < kOthers; i++)
+        queue.Enqueue(std::make_unique<FPConnWriteQueElm>(FPMsgInfo(kFPControlTime)));
+    for (int32_t i = 0; i < 1000; i++) {
+        FPMsgInfo message(kFPTransactionCommit);
+        message.transaction = Change(2, kExecDebugEventRTxID, {new RemoteKQMethod(kIncDecReservedCountPrivate, {i % 2 ? -1 : 1})});
+        queue.Enqueue(std::make_unique<FPConnWriteQueElm>(std::move(message)));
+    }
+    EXPECT_EQ(queue.Count(), kOthers + 1);
+    while (const auto element = queue.Dequeue())
+        if (const RTransaction* const change = static_cast<FPConnWriteQueElm&>(*element).Message().transaction) {
+            EXPECT_FALSE(change->Methods().empty()) << "hosts never got such a message";
+        }
+}
