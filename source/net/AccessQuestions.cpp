@@ -73,7 +73,7 @@ static void LookUp(AccessRules rules, uint32_t ip, const Asker& asker)
     const auto answerAll = [=] {
         question->isAnswered = true;  // also when there was no memory
         for (const Asker& each : question->askers)
-            Answer(*question, each);
+            (void)CodeOf([&] { Answer(*question, each); });  // the others still wait
     };
     SendOnErrand(work, answerAll, ErrandFor::kNewcomers);
     open.push_back(question);

@@ -30,7 +30,7 @@ static bool AnyElementNeedsUpdate(DSHeader* header)
 
 static bool IsUnitMarked(const DSHeader* header)
 {
-    return header->debugTable && DSGetTableEntryByIdx(header->debugTable, 1)[5];
+    return header->debugTable && header->debugTable->count > 1 && DSGetTableEntryByIdx(header->debugTable, 1)[5];
 }
 
 void DSRecalcNeedsDebugCheck(DSHeader* header)

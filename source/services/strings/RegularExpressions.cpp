@@ -35,7 +35,8 @@ bool HasZero(std::string_view text) { return text.find('\0') != text.npos; }
 // them here takes almost half as long as the search.
 class Steps {
 public:
-    void Allow(size_t textSize) { m_left = 5'000'000 + 50 * uint64_t(textSize); }
+    // From each place of a long line a search may go on to the line's end, and back again.
+    void Allow(size_t textSize) { m_left = 5'000'000 + 250 * uint64_t(textSize); }
     // The library calls this before each item of the pattern.
     static int Count(pcre2_callout_block* block, void* steps) { return static_cast<Steps*>(steps)->GoTo(block->current_position); }
 

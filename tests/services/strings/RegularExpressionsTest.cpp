@@ -87,6 +87,18 @@ TEST(RegExp, HasOneLimitForAllPlaces)
     EXPECT_EQ(text.Str(), words);
 }
 
+TEST(RegExp, FindsWhatStandsBehindLongWords)
+{
+    std::string text;
+    while (text.size() < 40000)
+        text += std::string(200, 'a') + '\n';
+    const auto start = int32_t(text.size());
+    Offsets offsets;
+    EXPECT_EQ(MatchRegExp(LText("(\\w+)_end").h, LText(text + "key_end").h, 0, 0, 0, 0, &offsets.h), kNoErr);
+    ASSERT_EQ((*offsets.h)->count, 4);
+    EXPECT_EQ((*offsets.h)->elements[0], start);
+}
+
 // Long texts are searched piece by piece.
 TEST(RegExp, FindsWhatLongTextsHold)
 {

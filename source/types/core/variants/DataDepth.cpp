@@ -59,7 +59,7 @@ int32_t LevelsOfVariants(const TDImp& type, const void* datum)
 
 static double RoomOfHandle(double bytes)
 {
-    constexpr double kOwnRoom = 100;  // a quarter of it is what the handle takes, the rest stands for the time: many small ones take seconds
+    constexpr double kOwnRoom = 24;  // of the handle, and around its block
     return kOwnRoom + bytes;
 }
 
