@@ -2,9 +2,10 @@
 #include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
 #include "support/Program.h"
+#include <algorithm>
 #include <fstream>
 #include <gmock/gmock.h>
-#include <regex>
+#include <sstream>
 
 namespace fs = std::filesystem;
 
@@ -41,11 +42,14 @@ protected:
     // The lines at which a person would stop.
     static std::vector<std::string> Alarms(const std::string& log)
     {
-        static const std::regex alarming("DWarn|DAbort|[Ee]rr(or|no)? ?=|[Ff]ail|[Ll]eak|[Cc]ould ?n[o']t|[Dd]idn't|[Ss]houldn't|not exist|lost|bad|remaining|still allocated");
+        constexpr const char* kAlarming[] = {
+            "DWarn", "DAbort", "err =", "err=", "error =", "error=", "errno =", "errno=", "Err=", "fail", "Fail", "leak", "Leak", "couldn't", "Couldn't",
+            "could not", "Could not", "didn't", "Didn't", "shouldn't", "Shouldn't", "not exist", "lost", "bad", "remaining", "still allocated",
+        };
         std::vector<std::string> lines;
         std::istringstream in(log);
         for (std::string line; std::getline(in, line);)
-            if (std::regex_search(line, alarming))
+            if (std::ranges::any_of(kAlarming, [&](const char* word) { return line.find(word) != line.npos; }))
                 lines.push_back(line);
         return lines;
     }

@@ -1,5 +1,6 @@
 // Clumps that wait, by the means that programs have for it: who wakes them, what is left of their waits, and what they find then.
 #include "core/memory/AutoDeletor.h"
+#include "core/signals/Occurrence.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/ESystem.h"
 #include "net/JQSocket.h"
