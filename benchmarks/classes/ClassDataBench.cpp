@@ -101,7 +101,7 @@ void FindInHashTable(benchmark::State& state)
     const void* key = family.cls->GetLibrary();
     for (auto _ : state) {
         benchmark::DoNotOptimize(key);
-        benchmark::DoNotOptimize(family.units.find(key)->second);
+        benchmark::DoNotOptimize(static_cast<Gexon*>(family.units.find(key)->second));
     }
 }
 

@@ -133,7 +133,7 @@ void PeerPeeks(benchmark::State& state)
     std::recursive_mutex mutex;
     for (auto _ : state) {
         const std::lock_guard hold(mutex);
-        benchmark::DoNotOptimize(registers[2]);
+        benchmark::DoNotOptimize(uint32_t(registers[2]));
     }
 }
 BENCHMARK(PeerPeeks)->Name("peek in a direct window/peer");

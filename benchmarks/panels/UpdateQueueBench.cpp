@@ -84,7 +84,7 @@ void Peer(benchmark::State& state)
                 taken.swap(requests);
             }
             for (const Request& request : taken)
-                benchmark::DoNotOptimize(request.kind);
+                benchmark::DoNotOptimize(int32_t(request.kind));
         }
     }
 }

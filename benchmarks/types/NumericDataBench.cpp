@@ -75,7 +75,7 @@ static void ConvertFixedPoint_peer(benchmark::State& state)
     double value = -2.3125;
     for (auto _ : state) {
         benchmark::DoNotOptimize(value);
-        benchmark::DoNotOptimize(std::clamp(std::nearbyint(value * 4), -32768.0, 32767.0));
+        benchmark::DoNotOptimize(double(std::clamp(std::nearbyint(value * 4), -32768.0, 32767.0)));
     }
 }
 

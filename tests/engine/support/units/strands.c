@@ -70,7 +70,7 @@ ResumePoint Main(struct QElement* element)
     KeepFile();
     SetPath(&file, "/c/way.txt");
     ReadText(file, way);
-    Print("goes by %s", (*way)->str);
+    Print("goes by %H", way);
     switch ((*way)->str[0]) {
     case 'r': OpenInstrument(), ReadInstrument(); break;
     case 'i': AskDriver(); break;
