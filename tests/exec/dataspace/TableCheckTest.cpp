@@ -71,8 +71,9 @@ TEST(TableCheck, TakesUnusualLayouts)
              record << GetDCOOpDataFlagsDiagTD();
              for (int32_t value = 0; value < 5; value++)
                  record << GetiL();
+             const int32_t added = unit.Add(TDRCluster(record));  // moves all that is there
              FPDCOInfoTableEntry& element = unit.Panel(0);
-             element.tmi = unit.Add(TDRCluster(record));
+             element.tmi = added;
              element.statusOffset = unit.Place(element.tmi);
              element.transferOffset = element.statusOffset + int32_t(sizeof(FPDCOStatus)) + 4;
              element.opDataOffset = element.transferOffset + 4;
