@@ -68,7 +68,7 @@ inline constexpr SettingEntry kSettings[] = {
     {"RelaxQualifiedNameMatching", 0},  // a library's unit is found by its own name
     {"RemoteKQObjReady", 1},  // those who observe a unit follow its run
     {"RemoteObjHasOneRemoteChannel", 0},  // what one says needs no others told
-    {"RemotePanelRemoteKQObjReady", 0},  // so do panel clients
+    {"RemotePanelRemoteKQObjReady", 0},  // those who observe a unit that panel clients see follow its run too
     {"ReportMovingKQLibKQs", 0},  // who loads a library's unit from another place is told
     {"ReportMovingKQs", 1},  // the same for other units
     {"RT.DeployTypedefs", 1},  // a deployment has the units' type definitions

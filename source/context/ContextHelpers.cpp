@@ -10,12 +10,12 @@ JQContextRemoteDebugAppHelper::JQContextRemoteDebugAppHelper(JQContext* context)
 {
     ContextConfig& config = context->Config();
     ConfigManager* const settings = context->Settings();
-    if (settings)
+    if (settings) {
         config.debugServerEnabled = ReadSetting("DebugServerEnabled", settings);
+        config.debugServerWaitOnLaunch = ReadSetting("DebugServerWaitOnLaunch", settings);
+    }
     context->ReadAccess(444, &config.debug.patterns, gContextConfigDefaults.debug.patterns, kOnlyThisMachine);
     Component<IKQServerSecurity>::Get().BuildAccessList(&config.debug.list, config.debug.patterns);
-    if (settings)
-        config.debugServerWaitOnLaunch = ReadSetting("DebugServerWaitOnLaunch", settings);
 }
 
 JQContextRemoteDebugAppHelper::~JQContextRemoteDebugAppHelper()

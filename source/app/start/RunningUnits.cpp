@@ -15,7 +15,8 @@ static bool Waits(const DSHeader& header, const QElement& clump)
 static void TellOf(const Gexon& unit)
 {
     const DSHeader* const header = unit.m_execution.dataBlock ? unit.m_execution.dataBlock->Header() : nullptr;
-    if (!header || !(unit.m_execution.GetKQExecState() & kKQActive))
+    const uint32_t state = unit.m_execution.GetKQExecState();
+    if (!header || (!HasOwnRun(state) && state != kKQSuspended))
         return;
     std::string waiting;
     int32_t count = 0;

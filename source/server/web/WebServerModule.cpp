@@ -17,7 +17,6 @@
 #include <memory>
 #include <vector>
 
-
 namespace {
 
 // Starts or stops the server, and tells when it is done.
