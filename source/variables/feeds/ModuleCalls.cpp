@@ -1,9 +1,6 @@
 #include "variables/feeds/ModuleCalls.h"
-#include "core/JQExcept.h"
-#include "core/memory/LettingGo.h"
 #include "external/DeviceCalls.h"
 #include "net/Errands.h"
-#include <utility>
 
 ModuleCalls::ModuleCalls(Rhythm rhythm)
 {
@@ -17,9 +14,8 @@ ModuleCalls::~ModuleCalls()
 }
 std::shared_ptr<ModuleCalls> ModuleCalls::New(Rhythm rhythm) { return std::shared_ptr<ModuleCalls>(new ModuleCalls(rhythm)); }
 
-void ModuleCalls::Add(std::function<void()> call)
+void ModuleCalls::Keep(std::function<void()> call)
 {
-    const LettingGo reserve;  // who ends a feed comes here, too
     bool wasServed = true;
     if (CodeOf([&] {
             const std::lock_guard hold(m_lock);
