@@ -28,11 +28,15 @@ int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, void** object)
 uint32_t FeedlinkBaseClass::Release()
 {
     const uint32_t left = --m_references;
-    if (left)
-        return left;
+    if (!left)
+        EndAfterLastRelease();
+    return left;
+}
+
+void FeedlinkBaseClass::EndAfterLastRelease()
+{
     ReleaseClient();
     delete this;
-    return 0;
 }
 
 // Callbacks ask it until it is gone.

@@ -13,7 +13,6 @@ public:
 
     int32_t QueryInterface(const _GUID& id, void** object) override;  // no reference comes with it
     uint32_t AddRef() override { return ++m_references; }
-    // The last one releases the client, which waits for callbacks under way: hold no lock that they take.
     uint32_t Release() override;
 
     int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
@@ -43,6 +42,8 @@ public:
 
 protected:
     ~FeedlinkBaseClass() override { ReleaseClient(); }  // it is there still if a feed couldn't be made whole
+    // Releases the client, which waits for callbacks under way: nobody holds a lock that they take.
+    virtual void EndAfterLastRelease();
 
 private:
     void ReleaseClient();
