@@ -10,6 +10,8 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "units/Gexon.h"
+#include "units/KQReservation.h"
+#include <utility>
 
 using namespace fq::jq::remoteobject;
 
@@ -280,6 +282,35 @@ void KQDebugger::ForgetWires()
         probes.DisposeAfterProbeFields(m_unit->m_execution.dataBlock);
 }
 
+void KQDebugger::KeepOwnState()
+{
+    if (!m_own)
+        m_own = {m_unit->m_instrState, m_unit->m_persistFlags1};
+}
+
+void KeepOwnStateOf(Gexon* unit)
+{
+    if (auto* const debugger = unit ? dynamic_cast<KQDebugger*>(unit->GetDebugger()) : nullptr)
+        debugger->KeepOwnState();
+}
+
+// What kept others out ends, and what the unit could do it can again. What it has lost of the first meanwhile, as with new code, it
+// doesn't get back.
+void KQDebugger::GiveBackOwnState()
+{
+    constexpr KQInstrState kHolds = kKQNoPatching | kKQEditing | kKQNotReady | kKQCompileAgain | kKQNotCloneableYet,
+                           kAbilities = kKQDebugCapable | kKQHasDebugCode | kKQRunMode;
+    constexpr KQPersistFlags1 kErrors = kKQEditorErrors | kKQSuspendOnCall;
+    if (!m_own || m_unit->m_flags3 & kKQLeaving || m_unit->m_flags6 & kKQBeingDisposedOf)
+        return;
+    const OwnState own = *std::exchange(m_own, std::nullopt);
+    m_unit->m_instrState = (m_unit->m_instrState & ~(kHolds & ~own.instrState)) | (own.instrState & kAbilities);
+    m_unit->m_persistFlags1 &= ~(kErrors & ~own.flags);
+    m_unit->m_execution.reservedCount2 = 0;
+    UpdateKQReservation(m_unit);
+    KQReservable(m_unit);
+}
+
 // The program runs on without them.
 void KQDebugger::LetGo()
 {
@@ -290,6 +321,7 @@ void KQDebugger::LetGo()
     ForgetWires();
     Surely([&] { StopStep(); });
     Surely([&] { EndSuspension(); });
+    Surely([&] { GiveBackOwnState(); });
 }
 
 MgErr KQDebugger::RemoveObserver(RChannel* channel)
