@@ -302,12 +302,16 @@ void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation) { LeaveT
 void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
 {
     const std::shared_ptr<const std::string> url = m_strippedURL;
+    lock.Give();
+    AwaitOthersWhoLeave(*url);
+    lock.Take();
+    if (!IsLive() || m_operation != operation)
+        return;
     const CFQCStr text(url->c_str());
     const uint32_t access = m_access;
     m_heard = {};
     m_hasConnect = true;
     lock.Give();
-    AwaitOthersWhoLeave(*url);
     const int32_t result = ConnectTo(&text, access, 0);
     lock.Take();
     const MgErr err = result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;

@@ -47,7 +47,7 @@ void ModuleCalls::Serve()
 
 std::function<void()> ModuleCalls::Next()
 {
-    constexpr int32_t kStaysMs = 100;
+    constexpr int32_t kStaysMs = 20;
     for (bool stays = m_news;; stays = !ThEventWaitWithTimeout(m_news, kStaysMs)) {
         const std::lock_guard hold(m_lock);
         m_isCalling = !m_waiting.empty();
