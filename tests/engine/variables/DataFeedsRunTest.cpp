@@ -392,6 +392,15 @@ TEST_F(FeedOfNobody, IsClosedWhileItsServerIsSilent)
     RunUntil([] { return FeedClients() == 0; });
 }
 
+TEST_F(FeedOfNobody, HearsWhatComesTooLate)
+{
+    ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    Close();
+    RunUntil([] { return FeedClients() == 0; });
+    OfModule<void()>("FeedSayTooLate")();
+}
+
 TEST_F(FeedOfNobody, LooksForTheModuleAtEachUse)
 {
     const std::filesystem::path module = RootFolder() + "/c/fq-rt/system/fqfl.out", away = RootFolder() + "/c/away.out";
