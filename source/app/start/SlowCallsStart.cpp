@@ -2,8 +2,6 @@
 #include "components/SlowCalls.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
-#include "external/DeviceCalls.h"
-#include "net/Errands.h"
 #include "variables/feeds/ModuleCalls.h"
 #include <memory>
 
@@ -49,5 +47,5 @@ void StopSlowCalls()
 {
     Component<ISlowCalls>::Provide(nullptr);
     gSlowCalls.Stop();
-    (void)AwaitErrands(ErrandFor::kFeeds, DeviceWaitLeft());  // else the engine's own program ends without them
+    (void)AwaitModuleCalls();  // else the engine's own program ends without them
 }

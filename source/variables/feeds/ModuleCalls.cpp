@@ -1,6 +1,8 @@
 #include "variables/feeds/ModuleCalls.h"
+#include "core/times/Clock.h"
 #include "external/DeviceCalls.h"
 #include "net/Errands.h"
+#include <algorithm>
 
 ModuleCalls::ModuleCalls(Rhythm rhythm)
 {
@@ -63,11 +65,15 @@ std::function<void()> ModuleCalls::Next()
     }
 }
 
-bool AwaitModuleCalls()
+// The engine's end waits in several places, but not longer for that.
+static int32_t TimeLeftAtTheEnd()
 {
     constexpr int32_t kPatience = 1000;
-    return AwaitErrands(ErrandFor::kFeeds, GetProcessEnd() ? kPatience : INT32_MAX);
+    static const uint32_t begin = MilliSecs();
+    return std::max(0, kPatience - int32_t(MilliSecs() - begin));
 }
+
+bool AwaitModuleCalls() { return AwaitErrands(ErrandFor::kFeeds, GetProcessEnd() ? TimeLeftAtTheEnd() : INT32_MAX); }
 
 bool CallModuleElsewhere(void (*call)())
 {
