@@ -12,6 +12,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cstring>
 #include <vector>
@@ -60,6 +61,7 @@ bool UninitDiagramFL()
         DiagramFL::HandleReleaseRefNum(feeds.At(i));
     if (!AwaitModuleCalls() || (gFeedModule.GetIfLoaded() && !CallModuleElsewhere(EndFeedModule)))
         return false;
+    DiagramFL::DeleteDeafOnes();
     (void)gFLCookieJar.Dispose();
     (void)gOccCookieJar.Dispose();
     DisposeFeedLock();
@@ -79,13 +81,43 @@ DiagramFL::~DiagramFL()
         DBG_REPORT(kDWarn, "m_occCookie is not reset\n");
 }
 
-void DiagramFL::EndAfterLastRelease()
+uint32_t DiagramFL::Release()
 {
+    const uint32_t left = CountRelease();
+    if (left)
+        return left;
     const std::shared_ptr<ModuleCalls> calls = m_calls;
     if (ThIsStartUpThread() && !ConstructionError())
-        calls->Add([this] { FeedlinkBaseClass::EndAfterLastRelease(); });
+        calls->Add([this] { BecomeDeaf(); });
     else
-        FeedlinkBaseClass::EndAfterLastRelease();
+        BecomeDeaf();
+    return 0;
+}
+
+// Some modules have threads that still tell a feed something when its client has gone. So it stays until many others have ended, and says
+// that it isn't live. Under the lock.
+static constinit std::array<DiagramFL*, 128> gDeafFeeds = {};
+static constinit size_t gNextDeafFeed = 0;
+
+void DiagramFL::BecomeDeaf()
+{
+    ReleaseClient();
+    m_buffer.reset();
+    m_calls.reset();
+    StayForGood();
+    const DiagramFL* former = nullptr;
+    {
+        const FeedLock lock;
+        former = std::exchange(gDeafFeeds[gNextDeafFeed], this);
+        gNextDeafFeed = (gNextDeafFeed + 1) % gDeafFeeds.size();
+    }
+    delete former;
+}
+
+void DiagramFL::DeleteDeafOnes()
+{
+    for (DiagramFL*& feed : gDeafFeeds)
+        delete std::exchange(feed, nullptr);
 }
 
 FeedRef DiagramFL::New()
@@ -302,12 +334,16 @@ void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation) { LeaveT
 void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
 {
     const std::shared_ptr<const std::string> url = m_strippedURL;
+    lock.Give();
+    AwaitOthersWhoLeave(*url);
+    lock.Take();
+    if (!IsLive() || m_operation != operation)
+        return;
     const CFQCStr text(url->c_str());
     const uint32_t access = m_access;
     m_heard = {};
     m_hasConnect = true;
     lock.Give();
-    AwaitOthersWhoLeave(*url);
     const int32_t result = ConnectTo(&text, access, 0);
     lock.Take();
     const MgErr err = result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;

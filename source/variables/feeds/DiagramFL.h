@@ -48,6 +48,7 @@ public:
     MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url = nullptr);
 
     // -- From the module
+    uint32_t Release() override;
     int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
     int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) override;
     virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, const char* message);
@@ -60,6 +61,7 @@ public:
     static void HandleReleaseAfterTimeOut(uint32_t refnum, uint32_t);
     static void HandleWriteAndWakeup(uint32_t refnum, uint32_t operation);
     static void DiagramFLCleanup(void* refnum);  // the program that opened it has ended
+    static void DeleteDeafOnes();                // the module has ended
 
     void TimeOut(FeedLock& lock, uint32_t cookie);
 
@@ -81,7 +83,7 @@ public:
 private:
     DiagramFL();
     ~DiagramFL() override;
-    void EndAfterLastRelease() override;
+    void BecomeDeaf();
     static FeedRef FindOperation(uint32_t refnum, uint32_t operation);
     static FeedRef TakeOut(uint32_t refnum);
     static void ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut);
@@ -130,7 +132,7 @@ private:
     DiagramFLParamBlock* m_block = nullptr;
     FeedWait m_wait;
 
-    const std::shared_ptr<ModuleCalls> m_calls;
+    std::shared_ptr<ModuleCalls> m_calls;  // as long as it has a client
     std::string m_url;
     std::shared_ptr<const std::string> m_strippedURL;
     bool m_hasConnect = false;  // the client has been told to connect, and didn't refuse

@@ -27,16 +27,12 @@ int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, void** object)
 
 uint32_t FeedlinkBaseClass::Release()
 {
-    const uint32_t left = --m_references;
-    if (!left)
-        EndAfterLastRelease();
-    return left;
-}
-
-void FeedlinkBaseClass::EndAfterLastRelease()
-{
+    const uint32_t left = CountRelease();
+    if (left)
+        return left;
     ReleaseClient();
     delete this;
+    return 0;
 }
 
 // Callbacks ask it until it is gone.

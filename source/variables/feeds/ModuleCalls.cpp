@@ -1,6 +1,8 @@
 #include "variables/feeds/ModuleCalls.h"
+#include "core/times/Clock.h"
 #include "external/DeviceCalls.h"
 #include "net/Errands.h"
+#include <algorithm>
 
 ModuleCalls::ModuleCalls(Rhythm rhythm)
 {
@@ -47,7 +49,7 @@ void ModuleCalls::Serve()
 
 std::function<void()> ModuleCalls::Next()
 {
-    constexpr int32_t kStaysMs = 100;
+    constexpr int32_t kStaysMs = 20;
     for (bool stays = m_news;; stays = !ThEventWaitWithTimeout(m_news, kStaysMs)) {
         const std::lock_guard hold(m_lock);
         m_isCalling = !m_waiting.empty();
@@ -63,11 +65,15 @@ std::function<void()> ModuleCalls::Next()
     }
 }
 
-bool AwaitModuleCalls()
+// The engine's end waits in several places, but not longer for that.
+static int32_t TimeLeftAtTheEnd()
 {
     constexpr int32_t kPatience = 1000;
-    return AwaitErrands(ErrandFor::kFeeds, GetProcessEnd() ? kPatience : INT32_MAX);
+    static const uint32_t begin = MilliSecs();
+    return std::max(0, kPatience - int32_t(MilliSecs() - begin));
 }
+
+bool AwaitModuleCalls() { return AwaitErrands(ErrandFor::kFeeds, GetProcessEnd() ? TimeLeftAtTheEnd() : INT32_MAX); }
 
 bool CallModuleElsewhere(void (*call)())
 {

@@ -1,4 +1,4 @@
-// Calls into the module for data feeds that may wait: for a server, or for the module's own locks, which others keep while they wait for one.
+// Calls into outside modules that may wait: for a server, or for the module's own locks, which others keep while they wait for one.
 // The main loop serves everybody, so it leaves them to other threads: those for one feed or socket come one after the other, in their order.
 #pragma once
 #include "core/JQExcept.h"

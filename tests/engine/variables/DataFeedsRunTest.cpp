@@ -14,6 +14,7 @@
 #include "types/kinds/texts/TDString.h"
 #include "variables/feeds/DiagramFL.h"
 #include "variables/feeds/FeedRoutines.h"
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <map>
@@ -35,7 +36,7 @@ int Hang()
     for (int32_t ms = 0; gChoice == kHangs && ms < kMost; ms++)
         ThSleep(1);
     gIsHanging = false;
-    return 0;
+    return std::min(int32_t(gChoice), 0);
 }
 
 bool MayWaitForServer(std::string_view moment) { return moment == "callback" || moment == "connect" || moment == "disconnect"; }
@@ -390,6 +391,31 @@ TEST_F(FeedOfNobody, IsClosedWhileItsServerIsSilent)
     EXPECT_TRUE(gIsHanging);
     gChoice = 0;
     RunUntil([] { return FeedClients() == 0; });
+}
+
+TEST_F(FeedOfNobody, HearsThatAnEarlierConnectHasFailed)
+{
+    constexpr int32_t kLimit = 600'000, kRefuses = int32_t(0x80004005);
+    Choose("connect", kHangs);
+    ASSERT_EQ(Open("mem:refusing", kLimit), kInProgressErr);
+    RunUntil([] { return gIsHanging.load(); });
+    AdvanceClock(kLimit);
+    RunUntil([this] { return IsIdle(); });
+    ASSERT_EQ(Read(kNoLimit), kInProgressErr);
+    gChoice = kRefuses;
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_EQ(m_block.result, kFailureErr);
+    gChoice = 0;
+    Close();
+}
+
+TEST_F(FeedOfNobody, HearsWhatComesTooLate)
+{
+    ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    Close();
+    RunUntil([] { return FeedClients() == 0; });
+    OfModule<void()>("FeedSayTooLate")();
 }
 
 TEST_F(FeedOfNobody, LooksForTheModuleAtEachUse)
