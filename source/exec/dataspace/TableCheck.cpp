@@ -184,8 +184,14 @@ void TableCheck::CheckLists()
     if (!m_misfit.empty())
         return;
     const auto words = Table<const uint32_t>(init.listsPlace, int32_t(WordsOfLists(init)));
-    for (const uint32_t entry : words.subspan(words.empty() ? 0 : init.countA + init.countB, init.countC + init.countD))
+    if (words.empty())
+        return;
+    const auto elements = words.subspan(init.countA + init.countB, init.countC + init.countD + init.countE);
+    for (const uint32_t entry : elements)
         Expect((entry & ~kConditionalElement) < uint32_t(init.fpElementCount), "the lists");
+    // What a run begins with is found by these pointers alone.
+    for (size_t i = init.countC + init.countD; m_misfit.empty() && i < elements.size(); i++)
+        ExpectOfElement(Elements()[elements[i] & ~kConditionalElement].valueSlot > 0, int32_t(elements[i] & ~kConditionalElement), "the pointer");
 }
 
 // They are only read.
