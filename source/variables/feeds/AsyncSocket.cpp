@@ -50,7 +50,7 @@ private:
 static void HearPosted(void* cookie, void* connection, void* news, void* err)
 {
     if (const SocketUse socket(AsNumber(cookie)); socket)
-        socket->HearElsewhere(AsNumber(connection), CFqJqAsyncSocketImp::News(AsNumber(news)), MgErr(AsNumber(err)));
+        socket->Hear(AsNumber(connection), CFqJqAsyncSocketImp::News(AsNumber(news)), MgErr(AsNumber(err)));
 }
 
 static void PostNews(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::News news, MgErr err)
@@ -199,7 +199,7 @@ static void DemonstrationProc(void* cookie)
 {
     if (const SocketUse socket(AsNumber(cookie)); socket) {
         socket->WaitForDemonstration();
-        socket->HearElsewhere(0, CFqJqAsyncSocketImp::kDemonstrationNews, kNoErr);
+        socket->Hear(0, CFqJqAsyncSocketImp::kDemonstrationNews, kNoErr);
     }
 }
 
@@ -212,7 +212,7 @@ int32_t CFqJqAsyncSocketImp::ShowDemonstration()
         const std::lock_guard hold(m_lock);
         m_demonstration = demonstration;
     }
-    err = err ? err : Component<IJQMain>::Get().WPostUserProc(BeginDemonstration, AsArgument(m_cookie), nullptr, nullptr, nullptr);
+    err = err ? err : Component<IJQMain>::Get().WPostUserProc({.proc = BeginDemonstration, .args = {AsArgument(m_cookie)}});
     return MgErrToFeedlinkHResult(err);
 }
 
@@ -279,15 +279,15 @@ void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connection)
     PostNews(m_cookie, connection, err && err != kConnClosedErr ? kBrokenNews : kDataNews, err);
 }
 
-void CFqJqAsyncSocketImp::HearElsewhere(uint32_t connection, News news, MgErr err)
+void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
 {
     m_calls->Add([cookie = m_cookie, connection, news, err] {
         if (const SocketUse socket(cookie); socket)
-            socket->Hear(connection, news, err);
+            socket->HearInTurn(connection, news, err);
     });
 }
 
-void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
+void CFqJqAsyncSocketImp::HearInTurn(uint32_t connection, News news, MgErr err)
 {
     const int32_t result = MgErrToFeedlinkHResult(err);
     if (news == kConnectedNews)

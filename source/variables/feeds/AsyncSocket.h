@@ -61,14 +61,14 @@ public:
 
     enum News : uint32_t { kConnectedNews, kDataNews, kBrokenNews, kDemonstrationNews };  // broken: there is no use in waiting for data
     // On the main loop
-    void HearElsewhere(uint32_t connection, News news, MgErr err);
+    void Hear(uint32_t connection, News news, MgErr err);
     void WaitForDemonstration();
     void HasRead(uint32_t connection, int32_t count);  // on any thread
 
 private:
     CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(ModuleCalls::kOften)) {}
     ~CFqJqAsyncSocketImp() override = default;
-    void Hear(uint32_t connection, News news, MgErr err);
+    void HearInTurn(uint32_t connection, News news, MgErr err);
     friend class SocketUse;
 
     template <class Call> int32_t Tell(uint32_t connection, Call call);  // 0 without a callback
