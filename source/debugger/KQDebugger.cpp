@@ -7,6 +7,7 @@
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerEvent.h"
 #include "debugger/NodeEvents.h"
+#include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "units/Gexon.h"
@@ -259,7 +260,15 @@ void KQDebugger::ForgetMarks()
     Surely([&] { HiliteOff(); });
 }
 
-// A called unit that was suspended waits for a person to let it go on.
+// A called unit that was suspended waits for a person to let it go on. A call that has just begun finds out by itself.
+static void EndSuspensionOf(Gexon* unit)
+{
+    if (unit->m_execution.GetKQExecState() != kKQSuspended)
+        return;
+    unit->m_execution.SetKQResuming();
+    unit->m_execution.Resume();
+}
+
 void KQDebugger::EndSuspension()
 {
     DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
@@ -267,10 +276,27 @@ void KQDebugger::EndSuspension()
         return;
     header->suspendOnCall = 0;
     DSRecalcNeedsDebugCheck(header);
-    if (m_unit->m_execution.GetKQExecState() != kKQSuspended)
-        return;  // a call that has just begun finds out by itself
-    m_unit->m_execution.SetKQResuming();
-    m_unit->m_execution.Resume();
+    EndSuspensionOf(m_unit);
+}
+
+void KQDebugger::AddWishes(KQParamTable* call, uint32_t wishes)
+{
+    m_wishes[call->callerNode] |= wishes & ~call->flags;
+    ChangeWishes(call, wishes, true);
+}
+
+void KQDebugger::ForgetWishes()
+{
+    DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
+    const std::map<int32_t, uint32_t> wishes = std::exchange(m_wishes, {});
+    for (KQParamTable* call = header && !wishes.empty() ? header->paramTable : nullptr; call; call = call->next) {
+        const auto added = wishes.find(call->callerNode);
+        if (added == wishes.end())
+            continue;
+        ChangeWishes(call, added->second, false);
+        if (added->second & kCallSuspends && call->unit && ExecUnits().IsValidKQ(call->unit))
+            EndSuspensionOf(call->unit);
+    }
 }
 
 // To keep their values takes time at each node.
@@ -321,6 +347,7 @@ void KQDebugger::LetGo()
     ForgetWires();
     Surely([&] { StopStep(); });
     Surely([&] { EndSuspension(); });
+    Surely([&] { ForgetWishes(); });
     Surely([&] { GiveBackOwnState(); });
 }
 

@@ -4,6 +4,7 @@
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerState.h"
 #include "debugger/KQStepping.h"
+#include <map>
 #include <optional>
 
 class KQDebugger final : public KQStepping {
@@ -61,6 +62,8 @@ public:
     void ObserverHasGone(fq::jq::remoteobject::RChannel* channel);
     // Before somebody on another machine changes what the unit is, or says that it can't be used. All that goes with the last observer.
     void KeepOwnState();
+    // Adds to what is wished of a call that the unit makes (KQCallFlag), as long as somebody observes it. std::bad_alloc
+    void AddWishes(KQParamTable* call, uint32_t wishes);
     uint32_t GetServerRef() const override { return m_state.ServerRef(); }
     void SetServerRef(uint32_t ref) override;
     void ServerClientTransition(bool toServer) override { m_state.ServerClientTransition(toServer); }
@@ -91,6 +94,7 @@ private:
     void EndSuspension();
     void ForgetWires();
     void GiveBackOwnState();
+    void ForgetWishes();
 
     struct OwnState {
         KQInstrState instrState;
@@ -98,7 +102,8 @@ private:
     };
 
     DebuggerState m_state;
-    std::optional<OwnState> m_own;  // while others say what it is
+    std::optional<OwnState> m_own;           // while others say what it is
+    std::map<int32_t, uint32_t> m_wishes;    // that observers have added, by the calls' nodes
 };
 
 void KeepOwnStateOf(Gexon* unit);  // of one that may have no debugger

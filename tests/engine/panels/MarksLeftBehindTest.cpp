@@ -21,18 +21,20 @@ protected:
         m_unit->SetPurgeability(false);
     }
     // By somebody who hasn't heard of those before him.
-    void ExpectToBeUsable(const std::string& after)
+    void ExpectToBeUsable(const std::string& after) { ExpectToBeUsable(after, m_unit, 2); }
+    void ExpectToBeUsable(const std::string& after, Gexon* unit, int32_t factor)
     {
+        const std::string name = unit->m_identity.SimpleName();
         PanelClient& viewer = Connect();
-        viewer.Say(kFPClientKQRequest, char(std::strlen(kUnit)) + std::string(kUnit));
+        viewer.Say(kFPClientKQRequest, char(name.size()) + name);
         const PanelClient::Message panel = viewer.HearOfUnits();
         EXPECT_EQ(panel.header.opCode, kFPKQDownload) << after << ": " << panel.header.error;
         viewer.SayOf(panel.header.serverRef, kFPClientDownloadKQAck);
         viewer.SayOf(panel.header.serverRef, kFPRequestControl);
         viewer.SayOf(panel.header.serverRef, kFPSetControlValues, Word(++m_input), {0, 4, 0});
         viewer.SayOf(panel.header.serverRef, kFPRun);
-        RunForAWhileUntil([this] { return Get(m_unit, 1) == 2 * m_input && !IsActive(m_unit); });
-        EXPECT_EQ(Get(m_unit, 1), 2 * m_input) << after;
+        RunForAWhileUntil([=, this] { return Get(unit, 1) == factor * m_input && !IsActive(unit); });
+        EXPECT_EQ(Get(unit, 1), factor * m_input) << after;
         m_clients.clear();
         RunUntil([] { return AllFPConnections().empty(); });
     }
@@ -78,6 +80,32 @@ TEST_F(MarksLeftBehind, ByDebuggers)
         RunUntil([] { return AllFPConnections().empty(); });
         ExpectToBeUsable(mark.what);
     }
+}
+
+// Nobody would let the called unit go on.
+TEST_F(MarksLeftBehind, InCalls)
+{
+    constexpr uint32_t kMostNodes = 8;
+    Load("triples.kq");
+    Gexon* const caller = Load("watched.kq");
+    caller->SetPurgeability(false);
+    ExpectToBeUsable("its first run, which makes its calls known", caller, 6);
+    PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
+    EXPECT_EQ(debugger.AskIn(), kNoErr);
+    debugger.Say(kFPDbgKQsRequest);
+    for (uint32_t ref = 0; !ref;) {
+        const PanelClient::Message message = HearUntil(debugger, kFPKQDownload);
+        debugger.SayOf(message.header.serverRef, kFPClientDownloadKQAck);
+        if (DebuggedUnit(message.header, message.data).name == "watched.kq")
+            ref = message.header.serverRef;
+        for (uint32_t node = 1; ref && node < kMostNodes; node++)
+            debugger.SayOf(ref, kFPSetCallerFlags, "", {kCallSuspends, node});
+    }
+    debugger.Say(kFPPing);
+    (void)HearUntil(debugger, kFPPingReply);
+    debugger.Leave();
+    RunUntil([] { return AllFPConnections().empty(); });
+    ExpectToBeUsable("its calls are suspended", caller, 6);
 }
 
 TEST_F(MarksLeftBehind, ByHosts)
