@@ -99,12 +99,18 @@ static inline int TakeValueAtAs(struct LStr** text, int* place, const char* form
     *place = length - rest.length;
     return *place > before;
 }
-/* The next bytes, as far as there are, become another text: TakeBytesAt(line, &place, 12, &packet); */
+/* The next bytes, as far as there are, become another text, or all that stays of this one: TakeBytesAt(line, &place, 12, &packet); */
 static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct LStr*** to)
 {
-    const int before = PlaceIn(text, *place), left = TextLength(text) - before;
-    SetText(to, "");
-    const int taken = count < 0 ? 0 : count < left ? count : left, error = AddBytes(to, TextStart(text) + before, taken);
+    const int before = PlaceIn(text, *place), left = TextLength(text) - before, taken = count < 0 ? 0 : count < left ? count : left;
+    int error = 0;
+    if (text && *to == text) {
+        memmove((*text)->str, (*text)->str + before, taken);
+        (*text)->cnt = taken;
+    } else {
+        SetText(to, "");
+        error = AddBytes(to, TextStart(text) + before, taken);
+    }
     *place = before + (error ? 0 : taken);
     return error;
 }
