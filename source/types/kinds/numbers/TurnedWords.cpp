@@ -31,14 +31,24 @@ void TurnWords(int32_t wordSize, int32_t words, const uint8_t* from, int32_t fro
     }
 }
 
+// Single records mostly have numbers of several sizes.
+static void TurnOne(int32_t size, const uint8_t* from, uint8_t* to)
+{
+    switch (size) {
+    case 1: *to = *from; return;
+    case 2: return TurnWord<uint16_t>(from, to);
+    case 4: return TurnWord<uint32_t>(from, to);
+    case 8: return TurnWord<uint64_t>(from, to);
+    default: TurnWord<uint64_t[2]>(from, to);
+    }
+}
+
 void PlainWords::Turn(uint32_t firstGroup, int32_t bytes, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count) const
 {
     for (const Group* group = &m_groups[firstGroup]; bytes > 0; ++group) {
         const int32_t size = group->size * group->count;
-        if (group->count == 1 && count == 1 && group->size == sizeof(uint32_t))  // what single records mostly have
-            TurnWord<uint32_t>(from, to);
-        else if (group->count == 1 && count == 1 && group->size == sizeof(uint64_t))
-            TurnWord<uint64_t>(from, to);
+        if (group->count == 1 && count == 1)
+            TurnOne(group->size, from, to);
         else
             TurnWords(group->size, group->count, from, fromStep, to, toStep, count);
         from += size;
