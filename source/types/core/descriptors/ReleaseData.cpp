@@ -7,5 +7,5 @@ void EmptyDatum(const TDR& type, void* datum)
         return;
     ReleaseDatum(type, datum);
     if (HoldsClasses(*type.GetTDImpPtr()))
-        (void)type.InflateDefData(datum, false, true);  // without memory it stays empty
+        (void)type.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
 }
