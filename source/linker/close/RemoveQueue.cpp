@@ -11,7 +11,11 @@ uint64_t LinkObj::gPurgeScratchCallCounter = 0;
 
 // -- The queue
 
-static bool GoesLater(LinkObj* a, LinkObj* b) { return a->CloseOpCompare(b); }
+// Among equals the latest goes first: others list them in the order in which they came, and find it at the end.
+bool LinkObjQueue::GoesLater(LinkObj* a, LinkObj* b)
+{
+    return a->CloseOpCompare(b) || (a->m_number < b->m_number && !b->CloseOpCompare(a));
+}
 
 void LinkObjQueue::Push(LinkObj* object)
 {
