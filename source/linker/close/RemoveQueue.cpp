@@ -11,10 +11,10 @@ uint64_t LinkObj::gPurgeScratchCallCounter = 0;
 
 // -- The queue
 
-// Among equals the latest goes first: others list them in the order in which they came, and find it at the end.
+// Equals go in the order in which they came: callers before callees, and each stands at the beginning of the lists that it leaves.
 bool LinkObjQueue::GoesLater(LinkObj* a, LinkObj* b)
 {
-    return a->CloseOpCompare(b) || (a->m_number < b->m_number && !b->CloseOpCompare(a));
+    return a->CloseOpCompare(b) || (a->m_number > b->m_number && !b->CloseOpCompare(a));
 }
 
 void LinkObjQueue::Push(LinkObj* object)

@@ -60,8 +60,14 @@ TEST(GenericList, StaysInOrderWhereverElementsGo)
         ASSERT_EQ(Values(list), expected);
         ASSERT_EQ(list.PlaceOf(value), -1);
     }
-    ASSERT_EQ(list.Insert(list.At(0), kListEnd), kNoErr);
-    EXPECT_EQ(list.At(list.Count() - 1), expected[0]);
+
+    list.Clear();
+    for (int32_t value = 0; value < 5; value++)
+        ASSERT_EQ(list.Insert(value, kListEnd), kNoErr);
+    for (int32_t i = 0; i < 3; i++)
+        ASSERT_EQ(list.Delete(0), 1);
+    ASSERT_EQ(list.Insert(list.At(0), kListEnd), kNoErr);  // one of its own
+    EXPECT_EQ(Values(list), (std::vector{3, 4, 3}));
 }
 
 TEST(GenericList, FindsWhereAKeyBelongs)
