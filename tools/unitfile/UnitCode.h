@@ -206,7 +206,7 @@ static ResumePoint TakeUnit(struct QElement* element)
     enum { kIsQueued, kMayNot, kIsBusy, kHasInputs };  /* the engine's answers in place of a unit */
     struct DSHeader* callee = gElement->waitedDataSpace;
     gElement->resumePoint = TakeUnit;
-    callee = AcquireDSStaticProc(callee, gElement, 0, callee->subKQCallClass);
+    callee = AcquireDSStaticProc(callee, gElement, 0, callee->clonePool ? kCallPooled : kCallSerial);
     if ((unsigned)callee == kIsQueued)
         return 0;  /* another thread may have the clump already */
     if ((unsigned)callee == kIsBusy)

@@ -41,24 +41,27 @@ static DSHeader* SerialKQAcquireDSStaticProc(DSHeader* header, QElement* caller,
     return SwitchESystemIfNeeded(header, caller) ? Answer(kCallerWaits) : BeginCall(header, caller);
 }
 
-static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+static DSHeader* EnterClone(DSHeader* pooled, QElement* caller)
 {
-    EContext* const runner = BeginTurn(caller);
-    if (!HasPoolFor(header, caller))
-        return caller == &header->invariantElement && !header->invariantMayEnter ? Answer(kCallerMayNot) : header;
-    if (caller->state != kQERequeued && SwitchESystemIfNeeded(header, caller))
-        return Answer(kCallerWaits);
-    if (!MayEnter(header, caller))
-        return Refuse(caller);
-    DSHeader* const clone = TakeClone(header, caller);
+    DSHeader* const clone = TakeClone(pooled, caller);
     if (!clone)
         return Answer(kCallerWaits);
     if (TakeTurn(clone, caller, kRunsItself) != kTurnTaken) {  // nobody else has the clone, but the caller may be reset
         GiveBackClone(clone, caller);
         return Refuse(caller);
     }
-    ShowBusy(runner, clone, caller);
+    ShowBusy(caller->runner, clone, caller);
     return BeginCall(clone, caller);
+}
+
+static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+{
+    BeginTurn(caller);
+    if (!HasPoolFor(header, caller))
+        return caller == &header->invariantElement && !header->invariantMayEnter ? Answer(kCallerMayNot) : header;
+    if (caller->state != kQERequeued && SwitchESystemIfNeeded(header, caller))
+        return Answer(kCallerWaits);
+    return MayEnter(header, caller) ? EnterClone(header, caller) : Refuse(caller);
 }
 
 // -- Giving back. 0: the caller goes on here
@@ -124,12 +127,14 @@ static DSHeader* EnterOrLeave(DSHeader* header, QElement* caller)
 }
 [[gnu::noinline]] static DSHeader* AskWhetherToStay(DSHeader* header, QElement* caller) noexcept { return Guarded<&EnterOrLeave>(header, caller); }
 
-// The caller takes turns with others, its thread may run the unit, and nobody measures or shows anything.
+[[gnu::noinline]] static DSHeader* EnterAnyClone(DSHeader* pooled, QElement* caller) noexcept { return Guarded<&EnterClone>(pooled, caller); }
+
+// The caller's thread may run the unit, and nobody measures, shows or stops anything.
 static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, int32_t callClass)
 {
     const EContext* const runner = caller->runner;
-    return (callClass == kCallSerial || callClass == kCallReentrant) && IsOfThisThread(runner) && caller->index >= kQEFirstClump &&
-           caller->state == kQEIdle && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
+    return callClass >= kCallReentrant && callClass <= kCallPooled && IsOfThisThread(runner) && caller->index >= kQEFirstClump &&
+           caller->state == kQEIdle && caller->isBeingStopped != 1 && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
 }
 
 DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass) noexcept
@@ -137,8 +142,10 @@ DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyIn
     if (!IsPlainCall(header, caller, callClass)) [[unlikely]]
         return AcquireSlowly(header, caller, copyInputs, callClass);
     EContext* const runner = caller->runner;
-    const Turnstile turnstile(header);
     caller->waitingRunner = runner;
+    if (callClass == kCallPooled)
+        return header->clonePool ? EnterAnyClone(header, caller) : header;
+    const Turnstile turnstile(header);
     if (!turnstile.TryEnter(caller)) [[unlikely]]
         return AcquireSlowly(header, caller, copyInputs, callClass);
     if (turnstile.HasToAsk(caller)) [[unlikely]]
