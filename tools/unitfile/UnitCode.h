@@ -135,8 +135,6 @@ static inline void StartClump(int place, ResumePoint (*run)(struct QElement*))
     clump->resumePoint = run;
     CondSchedClmp(clump, -1, 1, 0, gElement);
 }
-/* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
-static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
 /* Whether the code may go on with another clump without the loop, which looks in between who else wants to run. */
 static inline int MayGoOnHere(void)
 {
@@ -145,18 +143,21 @@ static inline int MayGoOnHere(void)
     __asm__("mr %0, 1" : "=r"(top));
     return *gSliceCounter && !gIsObserved && (unsigned)(gLoopFrame - top) < kMostStack;
 }
+/* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
+static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
 /* The same, and the thread goes on with that clump at once, unless its time is over. */
-static inline ResumePoint BecomeClump(void* clump, ResumePoint (*run)(struct QElement*))
+static inline ResumePoint BecomeClump(void* place, ResumePoint (*run)(struct QElement*))
 {
     enum { kWaitsForOthers, kGoesOnHere };
-    if (MayGoOnHere() && ((struct QElement*)clump)->shortCount == 1) {
-        ((struct QElement*)clump)->runner = gElement->runner;
-        gRunning = gElement = clump;
-        return run(clump);
+    struct QElement* clump = place;
+    if (MayGoOnHere() && clump->shortCount == 1) {  /* it waits for nothing */
+        clump->runner = gElement->runner;
+        gRunning = clump;
+    } else {
+        const int how = CondSchedClmp(clump, -1, 0, 1, gElement);
+        if (how != kGoesOnHere)
+            return how == kWaitsForOthers ? 0 : run;
     }
-    const int how = CondSchedClmp(clump, -1, 0, 1, gElement);
-    if (how != kGoesOnHere)
-        return how == kWaitsForOthers ? 0 : run;
     gElement = clump;
     return run(clump);
 }
@@ -219,11 +220,11 @@ static ResumePoint TakeUnit(struct QElement* element)
 /* Units that run on another system go there by their own clump, and the caller stays. So do those without code, which stand for others. */
 static inline int RunsWhereCalled(const struct DSHeader* callee)
 {
-    return callee->subKQCallClass - kCallReentrant <= kCallPooled - kCallReentrant + 0u && callee->prefEClass == -1 &&
-           callee->lookupPriority <= gDataSpace->lookupPriority;
+    const int takesTurns = callee->subKQCallClass >= kCallReentrant && callee->subKQCallClass <= kCallPooled;
+    return takesTurns && callee->prefEClass == -1 && callee->lookupPriority <= gDataSpace->lookupPriority;
 }
 
-/* The unit's code, for the loop to go on with; then "next". */
+/* Runs the unit, then "next". Whatever calls it returns this at once: afterwards the clump may be anywhere. */
 static inline ResumePoint EnterDataSpace(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
 {
     if (RunsWhereCalled(callee)) {
