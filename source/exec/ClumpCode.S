@@ -7,6 +7,8 @@
 #define FRAME_FPRS  112                     /* f14 to f31 */
 #define FRAME_SIZE  256
 
+#define LOOP_FRAME  116                     /* EContext's loopFrame */
+
     .machine ppc
     .text
 
@@ -81,6 +83,9 @@ JumpToClump:
     stw 31, FRAME_ARGS + 4(1)
     mr 31, 3
     lwz 30, 0(3)
+    lwz 0, LOOP_FRAME(30)
+    stw 0, FRAME_ARGS + 8(1)
+    stw 1, LOOP_FRAME(30)
     mr 3, 4
 1:  bl JumpToElement
     mr 4, 3
@@ -88,6 +93,8 @@ JumpToClump:
     bl NextElement
     cmpwi 3, 0
     bne 1b
+    lwz 0, FRAME_ARGS + 8(1)
+    stw 0, LOOP_FRAME(30)
     lwz 30, FRAME_ARGS(1)
     lwz 31, FRAME_ARGS + 4(1)
     CloseFrameAndReturn

@@ -12,6 +12,14 @@ register volatile int* gSliceCounter __asm__("r28");   /* 0: return to the sched
 register struct QElement* gElement __asm__("r27");     /* also a clump's first argument */
 register unsigned gArgument __asm__("r26");
 
+/* The counter is part of the thread's context, EContext. Code that goes on with another clump by itself changes the first, and may do so
+   only where nobody watches who runs, and near the frame of the loop that has entered it. */
+#define OF_THREAD(Type, place) (*(volatile Type*)((char*)gSliceCounter + (place)))
+#define gRunning OF_THREAD(struct QElement*, -8)
+#define gHasCalled OF_THREAD(unsigned char, 90)  /* the loop is to go on with that clump at once */
+#define gIsObserved OF_THREAD(unsigned char, 91)
+#define gLoopFrame OF_THREAD(char*, 92)
+
 /* Where a clump goes on when it is scheduled again; 0: it is done. */
 typedef void* ResumePoint;
 

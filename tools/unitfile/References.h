@@ -92,7 +92,7 @@ static ResumePoint LeaveReference(struct QElement* element)
     gElement->codeWord = 0;
     KQRefFinishNativeCall(call->reference);
     DSDisposePtr(call);
-    return next;
+    return next(gElement);
 }
 
 /* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls it with kept values, in the order of its terminals. */
@@ -115,8 +115,6 @@ static inline ResumePoint CallUnit(unsigned reference, void** terminals, int cou
         call->terminals[i] = (struct KQParam){terminals[i], sizeof(int)};
     gElement->codeWord = (unsigned)call;
     gElement->paramTable = &call->table;
-    gElement->resumePoint = LeaveReference;
     METHOD_OF(gElement) = (unsigned)*dataSpace;  /* it is stopped with the clump */
-    struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);
-    return callee ? callee->entryAddress : 0;
+    return EnterDataSpace(*dataSpace, LeaveReference);
 }

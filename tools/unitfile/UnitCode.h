@@ -135,15 +135,29 @@ static inline void StartClump(int place, ResumePoint (*run)(struct QElement*))
     clump->resumePoint = run;
     CondSchedClmp(clump, -1, 1, 0, gElement);
 }
+/* Whether the code may go on with another clump without the loop, which looks in between who else wants to run. */
+static inline int MayGoOnHere(void)
+{
+    enum { kMostStack = 4096 };  /* of calls within calls */
+    char* top;
+    __asm__("mr %0, 1" : "=r"(top));
+    return *gSliceCounter && !gIsObserved && (unsigned)(gLoopFrame - top) < kMostStack;
+}
 /* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
 static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
 /* The same, and the thread goes on with that clump at once, unless its time is over. */
-static inline ResumePoint BecomeClump(void* clump, ResumePoint (*run)(struct QElement*))
+static inline ResumePoint BecomeClump(void* place, ResumePoint (*run)(struct QElement*))
 {
     enum { kWaitsForOthers, kGoesOnHere };
-    const int how = CondSchedClmp(clump, -1, 0, 1, gElement);
-    if (how != kGoesOnHere)
-        return how == kWaitsForOthers ? 0 : run;
+    struct QElement* clump = place;
+    if (MayGoOnHere() && clump->shortCount == 1) {  /* it waits for nothing */
+        clump->runner = gElement->runner;
+        gRunning = clump;
+    } else {
+        const int how = CondSchedClmp(clump, -1, 0, 1, gElement);
+        if (how != kGoesOnHere)
+            return how == kWaitsForOthers ? 0 : run;
+    }
     gElement = clump;
     return run(clump);
 }
@@ -173,13 +187,56 @@ static inline struct KQParam* BeginCall(int record, int count)
     return (struct KQParam*)(call + 1);
 }
 
-static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*))
+/* Begins the unit that the clump has taken, by the unit's own element. */
+static inline ResumePoint BeginRun(struct DSHeader* callee)
 {
-    struct DSHeader* callee = **(struct DSHeader***)UNIT_AT(place);
+    ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
+    gRunning = &callee->entry.callee;
+    if (!MayGoOnHere()) {
+        gHasCalled = 1;
+        return begin;
+    }
+    gDataSpace = callee;
+    gElement = &callee->entry.callee;
+    return begin(gElement);
+}
+
+/* Takes the unit for the clump. Whoever has to wait for it, or to go elsewhere, comes back here to ask again. */
+static ResumePoint TakeUnit(struct QElement* element)
+{
+    enum { kIsQueued, kMayNot, kIsBusy, kHasInputs };  /* the engine's answers in place of a unit */
+    struct DSHeader* callee = gElement->waitedDataSpace;
+    gElement->resumePoint = TakeUnit;
+    callee = AcquireDSStaticProc(callee, gElement, 0, callee->clonePool ? kCallPooled : kCallSerial);
+    if ((unsigned)callee == kIsQueued)
+        return 0;  /* another thread may have the clump already */
+    if ((unsigned)callee == kIsBusy)
+        return TakeUnit;
+    gElement->waitedDataSpace = 0;
+    gElement->resumePoint = gElement->savedResumePoint;
+    return (unsigned)callee > kHasInputs ? BeginRun(callee) : gElement->resumePoint;
+}
+
+/* Units that run on another system go there by their own clump, and the caller stays. So do those without code, which stand for others. */
+static inline int RunsWhereCalled(const struct DSHeader* callee)
+{
+    const int takesTurns = callee->subKQCallClass >= kCallReentrant && callee->subKQCallClass <= kCallPooled;
+    return takesTurns && callee->prefEClass == -1 && callee->lookupPriority <= gDataSpace->lookupPriority;
+}
+
+/* Runs the unit, then "next". Whatever calls it returns this at once: afterwards the clump may be anywhere. */
+static inline ResumePoint EnterDataSpace(struct DSHeader* callee, ResumePoint (*next)(struct QElement*))
+{
+    if (RunsWhereCalled(callee)) {
+        gElement->waitedDataSpace = callee;
+        gElement->savedResumePoint = next;
+        return TakeUnit(gElement);
+    }
     gElement->resumePoint = next;
     callee = PooledKQEntrance(gElement, &callee->entry);
     return callee ? callee->entryAddress : 0;
 }
+static inline ResumePoint EnterUnit(int place, ResumePoint (*next)(struct QElement*)) { return EnterDataSpace(**(struct DSHeader***)UNIT_AT(place), next); }
 
 /* A subroutine that is busy is asked again after a millisecond. */
 static ResumePoint AskSubroutine(struct QElement* element)
@@ -232,23 +289,29 @@ static struct QElement* EndCall(void);
 #include "unitfile/CallCode.h"
 #include "unitfile/WaitCode.h"
 
+static ResumePoint LeaveCall(void)
+{
+    struct QElement* caller = EndCall();
+    return (unsigned)caller > 1 ? caller->resumePoint : 0;
+}
 static ResumePoint LeaveUnit(void)
 {
-    const int isCalled = CallOfUnit() != 0;
+    if (CallOfUnit())
+        return LeaveCall();
     struct QElement* caller = EndCall();
-    if ((unsigned)caller <= 1)
-        return 0;
-    return isCalled ? caller->resumePoint : gDataSpace->procs[kProcRun](gDataSpace, caller);
+    return (unsigned)caller > 1 ? gDataSpace->procs[kProcRun](gDataSpace, caller) : 0;
 }
 
 /* The last clump of a run returns this, also when it is stopped; the others return 0. */
 static inline ResumePoint RunIsDone(void)
 {
     struct KQParam* call = CallOfUnit();
-    EndSignals(SignalsOf(gDataSpace));
-    if (call)
-        GiveOutputs(call);
-    return call && IsWatchedCall() ? TellOfCall(kPanelMayClose) : LeaveUnit();
+    if (HasSignals(SignalsOf(gDataSpace)))
+        EndSignals(SignalsOf(gDataSpace));
+    if (!call)
+        return LeaveUnit();
+    GiveOutputs(call);
+    return IsWatchedCall() ? TellOfCall(kPanelMayClose) : LeaveCall();
 }
 
 /* What each clump returns in the end where nobody knows which is the last one. The unit keeps how many haven't ended. A clump that
@@ -279,8 +342,9 @@ static inline ResumePoint StopWith(int error, int node)
 
 static ResumePoint LeaveMethod(struct QElement* element)
 {
+    ResumePoint (*next)(struct QElement*) = (ResumePoint (*)(struct QElement*))gElement->codeWord;
     METHOD_OF(gElement) = 0;
-    return (ResumePoint)gElement->codeWord;
+    return next(gElement);
 }
 
 /* The unit that the value's class has for the method, whose number stays the same as long as its caller is ready to run. Who doesn't
@@ -302,10 +366,8 @@ static inline ResumePoint EnterMethod(struct ClassValue** value, const char* met
     if (error)
         return StopWith(error, 0);
     gElement->codeWord = (unsigned)next;
-    gElement->resumePoint = LeaveMethod;
     METHOD_OF(gElement) = (unsigned)callee;
-    callee = PooledKQEntrance(gElement, &callee->entry);
-    return callee ? callee->entryAddress : 0;
+    return EnterDataSpace(callee, LeaveMethod);
 }
 
 /* A shared variable. The linker writes its record, and the unit makes a node for each direction of it: when it is loaded, without

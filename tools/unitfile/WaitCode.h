@@ -108,7 +108,11 @@ static inline void BeginSignals(struct UnitSignals* signals)
     for (int kind = 0; kind < kSignalKinds; kind++)
         signals->unused[kind] = signals->all[kind];
 }
-static inline void EndSignals(struct UnitSignals* signals)
+static inline int HasSignals(const struct UnitSignals* signals) 
+{
+    return ((unsigned)signals->all[kBeat] | (unsigned)signals->all[kEar] | (unsigned)signals->all[kTimer]) != 0;
+}
+static __attribute__((noinline)) void EndSignals(struct UnitSignals* signals)
 {
     for (int kind = 0; kind < kSignalKinds; kind++) {
         struct UnitSignal** link = &signals->all[kind];

@@ -40,9 +40,7 @@ static ResumePoint Call(void)
         return Finish(error);
     work->values[0] = left;
     gElement->paramTable = &work->call;
-    gElement->resumePoint = Called;
-    struct DSHeader* callee = PooledKQEntrance(gElement, &(*dataSpace)->entry);
-    return callee ? callee->entryAddress : 0;
+    return EnterDataSpace(*dataSpace, Called);
 }
 
 ResumePoint Main(struct QElement* element)

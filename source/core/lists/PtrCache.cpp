@@ -57,30 +57,45 @@ bool PtrCacheImpl::AddElt(void* element) { return Grow() && ReleaseElt(element);
 
 bool PtrCacheImpl::ReleaseElt(void* element)
 {
-    bool stored = AnySlot([element](std::atomic<void*>& slot) {
+    std::atomic_thread_fence(std::memory_order_release);  // fences of their own: ordered operations take far longer here
+    const bool stored = AnySlot([element](std::atomic<void*>& slot) {
         void* empty = nullptr;
-        return !slot && slot.compare_exchange_strong(empty, element);
+        return !slot.load(std::memory_order_relaxed) && slot.compare_exchange_strong(empty, element, std::memory_order_relaxed);
     });
-    if (stored && AtomicIsNonZero(&m_waiters))
+    std::atomic_thread_fence(std::memory_order_seq_cst);  // who waits has said so first, and looks then
+    if (stored && __atomic_load_n(&m_waiters, __ATOMIC_RELAXED))
         ThEventSignal(m_released);
     return stored;
 }
 
-void* PtrCacheImpl::GetElt()
+void* PtrCacheImpl::TakeAny()
 {
     void* element = nullptr;
-    auto take = [&element](std::atomic<void*>& slot) {
-        element = slot;
-        return element && slot.compare_exchange_strong(element, nullptr);
-    };
+    const bool taken = AnySlot([&element](std::atomic<void*>& slot) {
+        element = slot.load(std::memory_order_relaxed);
+        return element && slot.compare_exchange_strong(element, nullptr, std::memory_order_relaxed);
+    });
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return taken ? element : nullptr;
+}
+
+void* PtrCacheImpl::GetElt()
+{
+    void* element = TakeAny();
+    return element ? element : WaitForElt();
+}
+
+void* PtrCacheImpl::WaitForElt()
+{
+    void* element;
     AtomicIncrement(&m_waiters);
-    bool taken;
-    while (!(taken = AnySlot(take)) && CacheExhausted())
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    while (!(element = TakeAny()) && CacheExhausted())
         ThEventWait(m_released);
     // Two releases may have given one signal, and what made this one give up may hold for the others: pass it on.
     if (AtomicDecrement(&m_waiters))
         ThEventSignal(m_released);
-    return taken ? element : nullptr;
+    return element;
 }
 
 int32_t PtrCacheImpl::NumWaiters() const { return m_waiters; }

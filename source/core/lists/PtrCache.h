@@ -31,6 +31,8 @@ private:
     };
 
     bool Grow();
+    void* TakeAny();     // null: there is none now
+    void* WaitForElt();
     template <class Visit> bool AnySlot(Visit visit);
 
     int32_t m_count = 0;  // how many elements the last chunk has slots for

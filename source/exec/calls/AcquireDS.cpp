@@ -1,4 +1,5 @@
 #include "core/DebugStream.h"
+#include "core/Guarded.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
 #include "exec/calls/Turns.h"
@@ -22,36 +23,45 @@ static bool MayEnter(const DSHeader* header, QElement* caller)
     return false;
 }
 
+static inline DSHeader* BeginCall(DSHeader* header, QElement* caller)
+{
+    PrepareCallee(header, caller);
+    return EnterAcquired(header, caller);
+}
+
 static DSHeader* SerialKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
 {
     EContext* const runner = BeginTurn(caller);
     if (caller->state == kQERequeued && StillHasTurn(header, caller)) [[unlikely]]
-        return EnterAcquired(header, caller);
+        return BeginCall(header, caller);
     const Turn turn = MayEnter(header, caller) ? TakeTurn(header, caller, kRunsItself) : kTurnRefused;
     if (turn != kTurnTaken)
         return turn == kTurnQueued ? Answer(kCallerWaits) : Refuse(caller);
     ShowBusy(runner, header, caller);
-    return SwitchESystemIfNeeded(header, caller) ? Answer(kCallerWaits) : EnterAcquired(header, caller);
+    return SwitchESystemIfNeeded(header, caller) ? Answer(kCallerWaits) : BeginCall(header, caller);
 }
 
-static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+static DSHeader* EnterClone(DSHeader* pooled, QElement* caller)
 {
-    EContext* const runner = BeginTurn(caller);
-    if (!HasPoolFor(header, caller))
-        return caller == &header->invariantElement && !header->invariantMayEnter ? Answer(kCallerMayNot) : header;
-    if (caller->state != kQERequeued && SwitchESystemIfNeeded(header, caller))
-        return Answer(kCallerWaits);
-    if (!MayEnter(header, caller))
-        return Refuse(caller);
-    DSHeader* const clone = TakeClone(header, caller);
+    DSHeader* const clone = TakeClone(pooled, caller);
     if (!clone)
         return Answer(kCallerWaits);
     if (TakeTurn(clone, caller, kRunsItself) != kTurnTaken) {  // nobody else has the clone, but the caller may be reset
         GiveBackClone(clone, caller);
         return Refuse(caller);
     }
-    ShowBusy(runner, clone, caller);
-    return EnterAcquired(clone, caller);
+    ShowBusy(caller->runner, clone, caller);
+    return BeginCall(clone, caller);
+}
+
+static DSHeader* PooledReentrantKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+{
+    BeginTurn(caller);
+    if (!HasPoolFor(header, caller))
+        return caller == &header->invariantElement && !header->invariantMayEnter ? Answer(kCallerMayNot) : header;
+    if (caller->state != kQERequeued && SwitchESystemIfNeeded(header, caller))
+        return Answer(kCallerWaits);
+    return MayEnter(header, caller) ? EnterClone(header, caller) : Refuse(caller);
 }
 
 // -- Giving back. 0: the caller goes on here
@@ -97,12 +107,53 @@ static const SubKQCallProcs* ProcsOf(int32_t callClass)
     return nullptr;
 }
 
-DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass)
+static DSHeader* AcquireByClass(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass)
 {
-    if (callClass == kCallSerial) [[likely]]  // an indirect call takes longer than the rest of the way
-        return SerialKQAcquireDSStaticProc(header, caller, copyInputs);
     const SubKQCallProcs* const procs = ProcsOf(callClass);
     return procs ? procs->acquire(header, caller, copyInputs) : nullptr;
+}
+
+// What a plain call leaves to others is behind a function each, so that it needs no frame.
+[[gnu::noinline]] static DSHeader* AcquireSlowly(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass) noexcept
+{
+    return Guarded<&AcquireByClass>(header, caller, copyInputs, callClass);
+}
+static DSHeader* EnterOrLeave(DSHeader* header, QElement* caller)
+{
+    if (!MayStay(header, caller))
+        return Refuse(caller);
+    CountTurn(header);
+    return BeginCall(header, caller);
+}
+[[gnu::noinline]] static DSHeader* AskWhetherToStay(DSHeader* header, QElement* caller) noexcept { return Guarded<&EnterOrLeave>(header, caller); }
+
+[[gnu::noinline]] static DSHeader* EnterAnyClone(DSHeader* pooled, QElement* caller) noexcept { return Guarded<&EnterClone>(pooled, caller); }
+
+// The caller's thread may run the unit, and nobody measures, shows or stops anything.
+static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, int32_t callClass)
+{
+    const EContext* const runner = caller->runner;
+    return callClass >= kCallReentrant && callClass <= kCallPooled && IsOfThisThread(runner) && caller->index >= kQEFirstClump &&
+           caller->state == kQEIdle && caller->isBeingStopped != 1 && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
+}
+
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass) noexcept
+{
+    if (!IsPlainCall(header, caller, callClass)) [[unlikely]]
+        return AcquireSlowly(header, caller, copyInputs, callClass);
+    EContext* const runner = caller->runner;
+    caller->waitingRunner = runner;
+    if (callClass == kCallPooled)
+        return header->clonePool ? EnterAnyClone(header, caller) : header;
+    const Turnstile turnstile(header);
+    if (!turnstile.TryEnter(caller)) [[unlikely]]
+        return AcquireSlowly(header, caller, copyInputs, callClass);
+    if (turnstile.HasToAsk(caller)) [[unlikely]]
+        return AskWhetherToStay(header, caller);
+    CountTurn(header);
+    PrepareCallee(header, caller);
+    BindCallee(header, runner);
+    return header;
 }
 
 int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass)

@@ -1,5 +1,6 @@
 // Calls in which the unit's own clump runs it, so that it may move to another system without its caller.
 #include "core/DebugStream.h"
+#include "core/Guarded.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/Turns.h"
 
@@ -22,21 +23,17 @@ static int32_t AskAgain(QElement* caller)
 static int32_t RunCallee(DSHeader* header, QElement* caller)
 {
     EContext* const runner = caller->runner;
-    QElement* const callee = &header->entry.callee;
     PrepareCallee(header, caller);
     ShowBusy(runner, header, caller);
     if (PrEQ* const system = RunsOnSystemOf(header, runner) ? nullptr : SystemForCall(header, runner)) {
         StartCalleeOn(header, system);
         TellProfilers(runner, &IExecutionObserver::CallChainIDUpdate, runner, caller, header, 0);
         TellProfilers(runner, &IExecutionObserver::SuspendExecutionAndSync, runner, caller);
-        EnqESystemRunQ(system, callee);
+        EnqESystemRunQ(system, &header->entry.callee);
         return 0;
     }
-    callee->runner = runner;
-    header->entry.system = runner->system;
-    runner->running = callee;
-    runner->hasCalled = true;
-    TellProfilers(runner, &IExecutionObserver::SubKQEntrance, runner, caller, callee, ObserverWord(caller));
+    EnterAcquired(header, caller);
+    GoOnWithCallee(&header->entry, runner);
     return 1;
 }
 
@@ -73,7 +70,7 @@ DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry)
     return header && EnterUnit(header, caller) ? header : nullptr;
 }
 
-QElement* KQExit(KQEntryRec* entry)
+static QElement* EndCall(KQEntryRec* entry)
 {
     QElement* const nobody = reinterpret_cast<QElement*>(uintptr_t(1));
     if (!IsEntry(entry, "NULL or bad KQEntry pointer in KQExit"))
@@ -84,9 +81,27 @@ QElement* KQExit(KQEntryRec* entry)
         return nobody;
     }
     DSHeader* const header = HeaderOf(entry);
-    const bool returns = GiveBack(header, caller, kEndOfCalleesRun);
+    const bool returns = EndTurn(header, caller, kEndOfCalleesRun);
     if (returns)
         caller->runner->hasCalled = true;
     GiveBackClone(header, caller);
     return returns ? caller : nullptr;
+}
+
+// What a plain end leaves to others is behind a function each, so that it needs no frame.
+[[gnu::noinline]] static QElement* EndCallSlowly(KQEntryRec* entry) noexcept { return Guarded<&EndCall>(entry); }
+[[gnu::noinline]] static QElement* EndCallOfClone(DSHeader* clone, QElement* caller) noexcept
+{
+    GiveBackClone(clone, caller);
+    return caller;
+}
+
+QElement* KQExit(KQEntryRec* entry) noexcept
+{
+    DSHeader* const header = HeaderOf(entry);
+    QElement* const caller = entry && entry->tag == kKQEntryRecTag ? entry->caller : nullptr;
+    if (!caller || !IsPlainEnd(header, caller) || !GiveBackPlainly(header, caller, kEndOfCalleesRun)) [[unlikely]]
+        return EndCallSlowly(entry);
+    caller->runner->hasCalled = true;
+    return header->clonePool ? EndCallOfClone(header, caller) : caller;
 }

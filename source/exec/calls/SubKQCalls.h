@@ -22,7 +22,7 @@ extern const SubKQCallProcs gSubKQCallProcs[kCallOther];  // by SubKQCallClass
 extern "C" {
 
 // The same by the class that the caller was compiled for. Another class gives 0.
-DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass);
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass) noexcept;
 int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass);
 
 // Calls in which the unit's own clump runs it for the caller. 1, or the header of the clone to run: the calling thread's
@@ -30,6 +30,6 @@ int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClas
 int32_t KQEntrance(QElement* caller, KQEntryRec* entry);
 DSHeader* PooledKQEntrance(QElement* caller, KQEntryRec* entry);
 // The caller, when it goes on here. 0: it was queued. 1: nobody had called.
-QElement* KQExit(KQEntryRec* entry);
+QElement* KQExit(KQEntryRec* entry) noexcept;
 
 }

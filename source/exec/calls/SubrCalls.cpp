@@ -81,8 +81,7 @@ SubrEntrance SubrKQEntrance(QElement* caller, KQEntryRec* entry)
     case kInputsCopied: return kSubrInputsCopied;
     }
     header->callerRecord = call != nullptr;
-    runner->running = &entry->callee;
-    runner->hasCalled = true;
+    GoOnWithCallee(entry, runner);
     return kSubrEntered;
 }
 

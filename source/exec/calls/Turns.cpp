@@ -64,21 +64,6 @@ bool SwitchESystem(DSHeader* header, QElement* caller)
     return true;
 }
 
-void PrepareCallee(DSHeader* header, const QElement* caller)
-{
-    header->panelUpdateLatch = header->wantsNewValues;
-    KQParamTable* const call = CallOf(caller);
-    header->callerRecord = call && call->flags;
-    if (!call) {
-        header->callPanelFlags = header->callSuspends = 0;
-        return;
-    }
-    if (!call->unit)
-        call->unit = header->unit;
-    if (call->flags > kCallOptionsHold)
-        header->needsDebugCheck |= 2;
-}
-
 void StartCalleeOn(DSHeader* header, PrEQ* system)
 {
     header->entry.callee.resumePoint = header->entryAddress;
@@ -245,7 +230,7 @@ void TurnOver::QueueOthers()
 }  // namespace
 
 bool MayStay(DSHeader* header, QElement* caller) { return TurnOver(header, caller, kEndOfTurn, caller->runner).MayStay(); }
-bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner) { return TurnOver(header, caller, end, runner).Run(); }
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end) { return TurnOver(header, caller, end, GetCurrentECTX()).Run(); }
 
 // -- Panels
 

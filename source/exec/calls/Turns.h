@@ -74,13 +74,33 @@ inline void EndWait(QElement* caller)
     if (caller->state == kQERequeued || caller->state == kQESubroutineBusy)
         caller->state = caller->index < kQEFirstClump ? kQEBusy : kQEIdle;
 }
+// What the unit's run has to know of its call.
+inline void PrepareCallee(DSHeader* header, const QElement* caller)
+{
+    header->panelUpdateLatch = header->wantsNewValues;
+    KQParamTable* const call = CallOf(caller);
+    header->callerRecord = call && call->flags;
+    if (!call) {
+        header->callPanelFlags = header->callSuspends = 0;
+        return;
+    }
+    if (!call->unit)
+        call->unit = header->unit;
+    if (call->flags > kCallOptionsHold)
+        header->needsDebugCheck |= 2;
+}
+// The unit's clumps belong to the calling thread.
+inline void BindCallee(DSHeader* header, EContext* runner)
+{
+    header->entry.callee.runner = runner;
+    header->entry.system = runner->system;
+}
 // What an acquisition ends with: the caller runs the unit.
 inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
 {
     EContext* const runner = caller->runner;
     EndWait(caller);
-    header->entry.callee.runner = runner;
-    header->entry.system = runner->system;
+    BindCallee(header, runner);
     TellProfilers(runner, &IExecutionObserver::SubKQEntrance, runner, caller, &header->entry.callee, ObserverWord(caller));
     return header;
 }
@@ -93,17 +113,20 @@ inline DSHeader* Refuse(QElement* caller)
 
 // Gives the data space to who has waited longest. True: the caller goes on here, as with GiveBack.
 enum TurnEnd { kEndOfTurn, kEndOfCalleesRun };
-bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner);
+bool EndTurn(DSHeader* header, QElement* caller, TurnEnd end);
 
-inline bool IsPlainEnd(DSHeader* header, const QElement* caller, const EContext* runner)
+// Nobody waits, measures or stops anything, and the caller came from this thread.
+inline bool IsPlainEnd(DSHeader* header, const QElement* caller)
 {
-    const bool returns = runner->slice && caller->waitingRunner && caller->waitingRunner->system == runner->system;
-    return returns && !runner->profiling && !header->fpHeapStatus && !Turnstile(header).HasOthers() && !IsOwnElement(header, caller);
+    const EContext* const runner = caller->waitingRunner;
+    return IsOfThisThread(runner) && runner->slice && !runner->profiling && !header->fpHeapStatus && !Turnstile(header).HasOthers() &&
+           caller->index >= kQEFirstClump;
 }
 
 // Without the lock. False: somebody has come meanwhile, and the caller has the data space again.
-inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end, EContext* runner)
+inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end)
 {
+    EContext* const runner = caller->waitingRunner;
     if (end == kEndOfCalleesRun)
         header->entry.callee.stage = 0;
     header->entry.callee.state = kQEIdle;
@@ -121,10 +144,14 @@ inline bool GiveBackPlainly(DSHeader* header, QElement* caller, TurnEnd end, ECo
 // The caller goes on here, on the calling thread. False: it was queued on the system that it came from.
 inline bool GiveBack(DSHeader* header, QElement* caller, TurnEnd end)
 {
-    EContext* const runner = GetCurrentECTX();
-    if (IsPlainEnd(header, caller, runner) && GiveBackPlainly(header, caller, end, runner)) [[likely]]
-        return true;
-    return EndTurn(header, caller, end, runner);
+    return (IsPlainEnd(header, caller) && GiveBackPlainly(header, caller, end)) || EndTurn(header, caller, end);
+}
+
+// The loop of this thread goes on with the unit's own clump.
+inline void GoOnWithCallee(KQEntryRec* entry, EContext* runner)
+{
+    runner->running = &entry->callee;
+    runner->hasCalled = true;
 }
 
 // Where a unit has to run that is called on that thread. Null: there.
@@ -140,8 +167,7 @@ inline bool SwitchESystemIfNeeded(DSHeader* header, QElement* caller)
     return !RunsOnSystemOf(header, caller->runner) && SwitchESystem(header, caller);
 }
 
-// The unit's clump is about to run it for a caller: what the run has to know of its call, and where it starts.
-void PrepareCallee(DSHeader* header, const QElement* caller);
+// The unit's clump is about to run it for a caller: where it starts.
 void StartCalleeOn(DSHeader* header, PrEQ* system);
 
 // Panels show whether their unit runs.

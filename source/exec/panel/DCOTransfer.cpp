@@ -2,6 +2,7 @@
 #include "components/IFeedlink.h"
 #include "components/IFrontPanelExec.h"
 #include "core/DebugStream.h"
+#include "core/Guarded.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
 #include "data/space/WholeCopy.h"
@@ -264,17 +265,37 @@ MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, in
     return err;
 }
 
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record)
+// Numbers without a call of memcpy: most calls of units end with one.
+static inline void StoreFlat(const Transfer& transfer, const void* source)
+{
+    const StatusLock holder(transfer.status);
+    if (transfer.element->flatSize == sizeof(uint32_t))
+        std::memcpy(transfer.value, source, sizeof(uint32_t));
+    else if (transfer.element->flatSize == sizeof(uint64_t))
+        std::memcpy(transfer.value, source, sizeof(uint64_t));
+    else
+        std::memcpy(transfer.value, source, transfer.element->flatSize);
+    transfer.MarkAll();
+}
+
+static MgErr WriteFlatSeen(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record)
+{
+    const Transfer transfer(header, index);
+    const ObservedAccess access(clump, record);
+    if (!transfer.IsUnwatched())
+        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
+    StoreFlat(transfer, source);
+    return kNoErr;
+}
+
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record) noexcept
 {
     const Transfer transfer(header, index);
     if (!transfer)
         return kNoErr;
-    const ObservedAccess access(clump, record);
-    if (!transfer.IsUnwatched())
-        return WriteDCOTransferData(header, index, source, kTransferAlways, nullptr, nullptr, 0);
-    const StatusLock holder(transfer.status);
-    std::memcpy(transfer.value, source, transfer.element->flatSize);
-    transfer.MarkAll();
+    if (!transfer.IsUnwatched() || ExecObserverDispatcher::HasObservers()) [[unlikely]]
+        return Guarded<&WriteFlatSeen, kErrorCode>(header, index, source, clump, record);
+    StoreFlat(transfer, source);
     return kNoErr;
 }
 

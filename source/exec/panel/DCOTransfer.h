@@ -24,7 +24,7 @@ MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, 
 MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, int32_t mode, QElement* clump, GlobProfRec* record);
 
 // For values without handles.
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record);
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record) noexcept;
 MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* clump, GlobProfRec* record);
 
 // For handles whose elements hold none. Size 0: what the source has, and the other handle is resized. -1 and positive:

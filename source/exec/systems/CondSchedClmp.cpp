@@ -32,10 +32,8 @@ static void TellOfInlineRun(EContext* runner, QElement* clump)
     TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, clump);
 }
 
-static int32_t RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
+static inline int32_t RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
 {
-    if (observe)
-        TellOfInlineRun(runner, clump);
     if (observe && clump != caller) {
         clump->runner = runner;
         runner->running = clump;
@@ -56,7 +54,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, con
     return true;
 }
 
-int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+[[gnu::noinline]] static int32_t Schedule(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
 {
     EContext* runner = (caller ? caller : clump)->runner;
     if (observe)
@@ -65,10 +63,23 @@ int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int
     if (std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) != 1 && !CountInput(clump, caller))
         return kClumpNotMine;
     std::atomic_thread_fence(std::memory_order_acquire);  // the inputs that others have brought
-    if (!enqueue)
+    if (!enqueue) {
+        if (observe)
+            TellOfInlineRun(runner, clump);
         return RunInline(runner, clump, observe, caller);
+    }
     PrEQ* system = systemClass == -1 ? ESystemOf(clump) : GetESystem(ESystemIndexFor(clump->dataSpace->lookupPriority, systemClass));
     if (!runner || !KeepReady(runner, system, clump, caller))
         EnqESystemRunQ(system, clump);
     return kClumpNotMine;
+}
+
+int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+{
+    // Each call of a unit comes here for its first clump, which waits for nothing.
+    const bool isPlain = !enqueue && caller && std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) == 1 && !ExecObserverDispatcher::HasObservers();
+    if (!isPlain)
+        return Schedule(clump, systemClass, enqueue, observe, caller);
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return RunInline(caller->runner, clump, observe, caller);
 }

@@ -52,6 +52,8 @@ struct alignas(64) EContext {
     bool othersFirst = false;            // a subroutine has had its turn, and gives way
     bool isReplaced = false;             // while it waits inside of a clump's call another thread does what it would do
     bool hasCalled = false;              // the clump that returns next has called a unit, whose clump goes on, or comes back to its caller
+    bool isObserved = false;             // whether observers were told of the clump that the loop has entered last
+    void* loopFrame = nullptr;           // of the innermost loop that enters clumps
 
     ~EContext()
     {
@@ -67,11 +69,16 @@ struct alignas(64) EContext {
     }
 };
 static_assert(sizeof(EContext) == 128);
+// The machine code of the loop and CompiledCode.h know these places.
+static_assert(offsetof(EContext, running) == 16 && offsetof(EContext, slice) == 24 && offsetof(EContext, hasCalled) == 24 + 90);
+static_assert(offsetof(EContext, isObserved) == 24 + 91 && offsetof(EContext, loopFrame) == 24 + 92);
 
 inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution system
 {
     return static_cast<EContext*>(ThThreadOwnData(kEContextTag));
 }
+// Whether the context is the calling thread's: asks less than GetCurrentECTX, for calls of units. Null isn't.
+inline bool IsOfThisThread(const EContext* runner) { return runner && runner->thread == gCurrentThread; }
 QElement* GetCurrentQElement();  // what it runs, or null
 // Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
 bool IsCurrentClumpStopped();

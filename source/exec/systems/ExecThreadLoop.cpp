@@ -22,8 +22,9 @@ public:
     ~ThreadLoop();
     QElement* Start(QElement* clump);        // prepares its run, or that of the next one; null: the loop ends
     [[gnu::noinline]] QElement* Continue(void* resumePoint);  // what runs after the clump that has just returned
-    QElement* TakeReady();
     QElement* TakeCalled(void* resumePoint);
+    bool HasReady() const { return m_runner->ready && m_runner->slice; }
+    [[gnu::noinline]] QElement* TakeReady();
 
 private:
     bool HasToGiveWay(const QElement* clump);
@@ -53,13 +54,16 @@ extern "C" {
 void RunClumps(ThreadLoop* loop, QElement* first);
 QElement* NextElement(ThreadLoop* loop, void* resumePoint);
 }
-static_assert(offsetof(EContext, slice) == 24 && offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
+static_assert(offsetof(QElement, dataSpace) == 8 && offsetof(QElement, resumePoint) == 12);
 
-// Most clumps end after they have made one other ready, or call a unit. Nothing but that matters then.
+// Most clumps end after they have made one other ready, or call a unit. Nothing but that matters then. Each way ends in one other
+// function, so that this one needs no frame.
 QElement* NextElement(ThreadLoop* loop, void* resumePoint)
 {
-    QElement* next = resumePoint ? loop->TakeCalled(resumePoint) : loop->TakeReady();
-    return next ? next : loop->Continue(resumePoint);
+    if (!resumePoint)
+        return loop->HasReady() ? loop->TakeReady() : loop->Continue(nullptr);
+    QElement* const called = loop->TakeCalled(resumePoint);
+    return called ? called : loop->Continue(resumePoint);
 }
 
 // So that equals that wait in the queue have their turn, too.
@@ -72,7 +76,10 @@ inline bool ThreadLoop::HasToGiveWay(const QElement* clump)
 // Who calls a unit doesn't give way by that, nor who comes back from one.
 inline QElement* ThreadLoop::TakeCalled(void* resumePoint)
 {
-    if (!std::exchange(m_runner->hasCalled, false) || !m_runner->slice || !m_runner->keepsReady || m_runner->ready || ExecObserverDispatcher::HasObservers())
+    if (!m_runner->hasCalled)
+        return nullptr;
+    m_runner->hasCalled = false;
+    if (!m_runner->slice || !m_runner->keepsReady || m_runner->ready || ExecObserverDispatcher::HasObservers())
         return nullptr;
     QElement* const called = m_runner->running;
     if (HasToGiveWay(called))
@@ -81,17 +88,15 @@ inline QElement* ThreadLoop::TakeCalled(void* resumePoint)
     return called;
 }
 
-inline QElement* ThreadLoop::TakeReady()
+QElement* ThreadLoop::TakeReady()
 {
-    if (!m_runner->ready || !m_runner->slice)
-        return nullptr;
     // The ticker may put it into the queue at any moment, and another thread end its unit: take it before looking at it.
     QElement* ready = m_runner->ready.Exchange(nullptr);
     if (!ready)
-        return nullptr;
+        return Continue(nullptr);
     if (!ready->resumePoint || HasToGiveWay(ready)) {
         EnqESystemRunQ(m_runner->system, ready);
-        return nullptr;
+        return Continue(nullptr);
     }
     ready->runner = m_runner;
     m_runner->running = ready;
@@ -159,7 +164,9 @@ void ThreadLoop::Enter(QElement* clump)
     clump->runner = m_runner;
     m_token = -1;
     TellObservers(&IExecutionObserver::PrepareToSuspendElement, clump, &m_token);
-    if (IExecutionObserver* const observer = ExecObserverDispatcher::Listener()) {
+    IExecutionObserver* const observer = ExecObserverDispatcher::Listener();
+    m_runner->isObserved = observer != nullptr;
+    if (observer) {
         observer->SyncronizeState(IExecutionObserver::kBeforeClump, m_runner, clump);
         observer->ResumeExecution(m_runner, clump);
     } else {

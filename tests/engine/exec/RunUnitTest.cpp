@@ -211,6 +211,17 @@ TEST_F(RunUnitTest, TwoClumpsCallAReentrantUnitAtTheSameTime)
     RemoveUnit(unit);
 }
 
+// A call within calls has the whole stack again, however deep it is.
+TEST_F(RunUnitTest, CallsLieAsDeepAsTheyLike)
+{
+    constexpr int32_t kSteps = 300;
+    Gexon* const unit = Load("descends.kq");
+    Set(unit, 0, kSteps);
+    RunToEnd(unit);
+    EXPECT_EQ(Get(unit, 1), kSteps);
+    RemoveUnit(unit);
+}
+
 // Another thread may have it then, before the first one has left its code; the unit goes only when that has, too.
 TEST_F(RunUnitTest, AClumpWhoseWaitIsOverAtOnceGoesOn)
 {
