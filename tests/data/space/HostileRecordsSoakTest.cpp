@@ -105,6 +105,10 @@ TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
 {
     const AlignedTypes types;
     SetCompareDataTDRProc(CompareDataTDR);
+#ifdef __SANITIZE_ADDRESS__
+    if (!SoakTime())
+        GTEST_SKIP() << "the sanitizer fails under the emulator when many large blocks come and go";
+#endif
     int32_t sound = 0;
     for (Rounds rounds(300); rounds.GoOn();) {
         const uint32_t round = rounds.Count();

@@ -115,7 +115,10 @@ private:
 class DataSequenceTest : public FilesFixture {
 protected:
     // One call of a program with so many bytes, which may say that there are variants of types that ask for room.
-    template <class Call> static void Costs(const char* what, size_t bytes, Call call) { ExpectLittle(what, bytes, size_t(RoomForData::kUnchecked * 1.25), call); }
+    template <class Call> static void Costs(const char* what, size_t bytes, Call call)
+    {
+        ExpectLittle(what, bytes, size_t(RoomForData::kUnchecked * 1.25), call);
+    }
 
     void ThroughText(const SomeKind& kind, const std::string& flat)
     {
