@@ -34,12 +34,8 @@ ConnWriteQueElm* ConnWriteQueue::Unlink(ConnWriteQueElm* element)
     (element->m_previous ? element->m_previous->m_next : list.head) = element->m_next;
     (element->m_next ? element->m_next->m_previous : list.tail) = element->m_previous;
     m_count.store(Count() - 1, std::memory_order_relaxed);
-    if (!element->m_key)
-        return element;
-    ConnWriteQueElm** link = &Bucket(element->m_key);
-    while (*link != element)
-        link = &(*link)->m_nextAlike;
-    *link = element->m_nextAlike;
+    m_alike.Remove(element);
+    m_ofChannels.Remove(element);
     return element;
 }
 
@@ -52,18 +48,17 @@ void ConnWriteQueue::Link(ConnWriteQueElm* element, uint32_t key, bool atHead)
     element->m_next = atHead ? list.head : nullptr;
     (element->m_previous ? element->m_previous->m_next : list.head) = element;
     (element->m_next ? element->m_next->m_previous : list.tail) = element;
-    element->m_key = key;
-    if (key)
-        element->m_nextAlike = std::exchange(Bucket(key), element);
+    m_alike.Add(element, key);
+    m_ofChannels.Add(element, element->Channel());
     m_count.store(Count() + 1, std::memory_order_relaxed);
 }
 
 // Null: there is none.
 ConnWriteQueElm* ConnWriteQueue::FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld)
 {
-    ConnWriteQueElm* each = key ? Bucket(key) : nullptr;
-    while (each && !(each->m_key == key && each->IsDuplicate(element, replaceOld)))
-        each = each->m_nextAlike;
+    ConnWriteQueElm* each = key ? m_alike.Bucket(key) : nullptr;
+    while (each && !(each->m_key.number == key && each->IsDuplicate(element, replaceOld)))
+        each = each->m_key.next;
     return each;
 }
 
@@ -73,7 +68,7 @@ ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint3
     constexpr int32_t kMany = 64;
     if (!key || Count() < kMany)
         return nullptr;
-    ConnWriteQueElm* each = Bucket(key);
+    ConnWriteQueElm* each = m_alike.Bucket(key);
     const auto isTakenOver = [&] {
         try {
             return element.TakesOver(*each);
@@ -81,8 +76,8 @@ ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint3
             return false;
         }
     };
-    while (each && !(each->m_key == key && isTakenOver()))
-        each = each->m_nextAlike;
+    while (each && !(each->m_key.number == key && isTakenOver()))
+        each = each->m_key.next;
     return each;
 }
 
@@ -127,7 +122,13 @@ ConnWriteQueElm* ConnWriteQueue::TakeTurn(ConnWriteQueElm* element, Removed& rem
 
 void ConnWriteQueue::RemoveForChannel(uint32_t channel)
 {
-    RemoveIf([&](const ConnWriteQueElm& element) { return element.ForChannel(channel); });
+    Removed removed;
+    const ThMutexHolder holder(m_mutex);
+    for (ConnWriteQueElm *element = m_ofChannels.Bucket(channel), *next; element; element = next) {
+        next = element->m_channel.next;
+        if (element->ForChannel(channel))
+            removed.Add(Unlink(element));
+    }
 }
 
 int32_t ConnWriteQueue::Count() const { return m_count.load(std::memory_order_relaxed); }

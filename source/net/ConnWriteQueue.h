@@ -14,6 +14,8 @@ public:
 
     virtual int32_t CurrentOpCode() const = 0;
     virtual bool ForChannel(uint32_t channel) const { return false; }
+    // The only channel of which that may be true, so that not all that wait are asked when one closes. 0: none
+    virtual uint32_t Channel() const { return 0; }
     // Elements that could be duplicates have the same key, so that a new one isn't compared with all that wait. 0: it has none.
     virtual uint32_t DuplicateKey() const { return 0; }
     // Whether it goes also while the peer is to get nothing else. Always the same answer.
@@ -32,8 +34,11 @@ protected:
 private:
     friend class ConnWriteQueue;
     ConnWriteQueElm *m_next = nullptr, *m_previous = nullptr;
-    ConnWriteQueElm* m_nextAlike = nullptr;  // in the bucket of its key
-    uint32_t m_key = 0;
+    struct Mark {
+        uint32_t number = 0;              // 0: it is in no bucket
+        ConnWriteQueElm* next = nullptr;  // in the same bucket
+    };
+    Mark m_key, m_channel;
     bool m_passesOthers = false;
     int64_t m_turn = 0;  // among all that wait
 };
@@ -81,7 +86,31 @@ private:
     };
     List& ListOf(const ConnWriteQueElm& element) { return m_lists[element.m_passesOthers]; }
     ConnWriteQueElm* First() const;
-    ConnWriteQueElm*& Bucket(uint32_t key) { return m_alike[key % m_alike.size()]; }
+
+    // Those that wait, by one of their marks. In each bucket the latest comes first.
+    template <ConnWriteQueElm::Mark ConnWriteQueElm::*mark> class Index {
+    public:
+        ConnWriteQueElm*& Bucket(uint32_t number) { return m_buckets[(number * 0x9E3779B1u) >> 22]; }
+        void Add(ConnWriteQueElm* element, uint32_t number)
+        {
+            element->*mark = {number, number ? Bucket(number) : nullptr};
+            if (number)
+                Bucket(number) = element;
+        }
+        void Remove(const ConnWriteQueElm* element)
+        {
+            if (!(element->*mark).number)
+                return;
+            ConnWriteQueElm** link = &Bucket((element->*mark).number);
+            while (*link != element)
+                link = &((*link)->*mark).next;
+            *link = (element->*mark).next;
+        }
+
+    private:
+        std::array<ConnWriteQueElm*, 1024> m_buckets{};
+    };
+
     ConnWriteQueElm* FindTakenOverBy(ConnWriteQueElm& element, uint32_t key);
     ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld);
     ConnWriteQueElm* Unlink(ConnWriteQueElm* element);
@@ -92,5 +121,6 @@ private:
     std::atomic<int32_t> m_count = 0;  // changed under the mutex
     std::array<List, 2> m_lists;  // those that pass others are in the second: nobody looks for them among thousands
     int64_t m_firstTurn = 0, m_lastTurn = 0;
-    std::array<ConnWriteQueElm*, 1024> m_alike{};
+    Index<&ConnWriteQueElm::m_key> m_alike;
+    Index<&ConnWriteQueElm::m_channel> m_ofChannels;
 };

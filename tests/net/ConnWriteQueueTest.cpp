@@ -8,7 +8,8 @@ public:
     Note(char subject, std::string text) : m_subject(subject), m_text(std::move(text)) { s_live++; }
     ~Note() override { s_live--; }
     int32_t CurrentOpCode() const override { return m_subject; }
-    bool ForChannel(uint32_t channel) const override { return channel == uint32_t(m_subject); }
+    bool ForChannel(uint32_t channel) const override { return s_askedForChannel++, channel == uint32_t(m_subject); }
+    uint32_t Channel() const override { return uint32_t(m_subject); }
     uint32_t DuplicateKey() const override { return m_subject == '+' ? 0 : uint32_t(m_subject) / 2 + 1; }
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override
     {
@@ -27,7 +28,7 @@ public:
     bool PassesOthers() const override { return s_asked++, m_subject == '!'; }
     std::string Text() const { return m_subject + m_text; }
 
-    static inline int s_live = 0, s_compared = 0, s_asked = 0;
+    static inline int s_live = 0, s_compared = 0, s_asked = 0, s_askedForChannel = 0;
 
 private:
     char m_subject;
@@ -93,6 +94,19 @@ TEST_F(ConnWriteQueueTest, ForgetsAChannelWithItsEnds)
     }
     Add('a', "1");
     m_queue = nullptr;  // what is left ends with it
+}
+
+// Thousands of units may close one by one.
+TEST_F(ConnWriteQueueTest, AsksFewWhetherTheyAreForAChannel)
+{
+    constexpr int kMany = 100;
+    for (char subject = 1; subject <= kMany; subject++)
+        EXPECT_TRUE(Add(subject, "1"));
+    Note::s_askedForChannel = 0;
+    for (char subject = 1; subject <= kMany; subject++)
+        m_queue->RemoveForChannel(uint32_t(subject));
+    EXPECT_EQ(m_queue->Count(), 0);
+    EXPECT_LE(Note::s_askedForChannel, 3 * kMany);
 }
 
 // Programs bring new ones while a peer reads nothing.

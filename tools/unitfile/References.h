@@ -95,13 +95,21 @@ static ResumePoint LeaveReference(struct QElement* element)
     return next(gElement);
 }
 
+static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
+{
+    struct DSHeader** dataSpace = 0;
+    const int error = KQRefPrepNativeCall(reference, &dataSpace);
+    *callee = error ? 0 : *dataSpace;
+    return error;
+}
+
 /* "return CallUnit(tool, TERMINALS(&left, &right, &total), Next);" calls it with kept values, in the order of its terminals. */
 #define TERMINALS(...) (void*[]){__VA_ARGS__}, sizeof(void*[]){__VA_ARGS__} / sizeof(void*)
 static inline ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
-    struct DSHeader** dataSpace = 0;
+    struct DSHeader* callee = 0;
     struct ReferenceCall* call = DSNewPClr(sizeof *call);
-    const int error = !call ? kNoMemory : count > 32 ? 1 : KQRefPrepNativeCall(reference, &dataSpace);
+    const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(reference, &callee);
     gElement->codeWord = error;
     if (error) {
         DSDisposePtr(call);
@@ -115,6 +123,6 @@ static inline ResumePoint CallUnit(unsigned reference, void** terminals, int cou
         call->terminals[i] = (struct KQParam){terminals[i], sizeof(int)};
     gElement->codeWord = (unsigned)call;
     gElement->paramTable = &call->table;
-    METHOD_OF(gElement) = (unsigned)*dataSpace;  /* it is stopped with the clump */
-    return EnterDataSpace(*dataSpace, LeaveReference);
+    METHOD_OF(gElement) = (unsigned)callee;  /* it is stopped with the clump */
+    return EnterDataSpace(callee, LeaveReference);
 }

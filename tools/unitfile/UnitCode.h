@@ -136,13 +136,7 @@ static inline void StartClump(int place, ResumePoint (*run)(struct QElement*))
     CondSchedClmp(clump, -1, 1, 0, gElement);
 }
 /* Whether the code may go on with another clump without the loop, which looks in between who else wants to run. */
-static inline int MayGoOnHere(void)
-{
-    enum { kMostStack = 4096 };  /* of calls within calls */
-    char* top;
-    __asm__("mr %0, 1" : "=r"(top));
-    return *gSliceCounter && !gIsObserved && (unsigned)(gLoopFrame - top) < kMostStack;
-}
+static inline int MayGoOnHere(void) { return *gSliceCounter && !gIsObserved; }
 /* The last that an element does before it returns 0: whoever measures the unit hears that it stands still. */
 static inline void StartClumpAndEnd(void* clump) { CondSchedClmp(clump, -1, 1, 1, gElement); }
 /* The same, and the thread goes on with that clump at once, unless its time is over. */
@@ -187,12 +181,13 @@ static inline struct KQParam* BeginCall(int record, int count)
     return (struct KQParam*)(call + 1);
 }
 
-/* Begins the unit that the clump has taken, by the unit's own element. */
+/* Begins the unit that the clump has taken, by the unit's own element. It does so at once only where the loop's frame is the next one:
+   the caller may be closed while this thread is still in the callee's code, and mustn't have to return through its own. */
 static inline ResumePoint BeginRun(struct DSHeader* callee)
 {
     ResumePoint (*begin)(struct QElement*) = (ResumePoint (*)(struct QElement*))callee->entryAddress;
     gRunning = &callee->entry.callee;
-    if (!MayGoOnHere()) {
+    if (!MayGoOnHere() || *(char**)gStack != gLoopFrame) {
         gHasCalled = 1;
         return begin;
     }
@@ -201,8 +196,9 @@ static inline ResumePoint BeginRun(struct DSHeader* callee)
     return begin(gElement);
 }
 
-/* Takes the unit for the clump. Whoever has to wait for it, or to go elsewhere, comes back here to ask again. */
-static ResumePoint TakeUnit(struct QElement* element)
+/* Takes the unit for the clump. Whoever has to wait for it, or to go elsewhere, comes back here to ask again. It has a frame of its own,
+   which is gone when the unit begins. */
+static __attribute__((noinline)) ResumePoint TakeUnit(struct QElement* element)
 {
     enum { kIsQueued, kMayNot, kIsBusy, kHasInputs };  /* the engine's answers in place of a unit */
     struct DSHeader* callee = gElement->waitedDataSpace;
@@ -349,20 +345,23 @@ static ResumePoint LeaveMethod(struct QElement* element)
 
 /* The unit that the value's class has for the method, whose number stays the same as long as its caller is ready to run. Who doesn't
    know it yet asks once; and again where a class has nothing by that number, so that the error is the method's. */
-static inline int FindMethod(struct ClassValue** value, const char* method, int* known, struct DSHeader** callee)
+static inline struct DSHeader* FindMethod(struct ClassValue** value, const char* method, int* known, int* error)
 {
     enum { kNoSuchMethod = 1394 };
-    int index = *known - 1, error = *known ? UDClassInstGetDispatchReservedDSH(value, index, callee, 0, gDataSpace) : kNoSuchMethod;
-    if (error != kNoSuchMethod)
-        return error;
+    struct DSHeader* callee = 0;
+    int index = *known - 1;
+    *error = *known ? UDClassInstGetDispatchReservedDSH(value, index, &callee, 0, gDataSpace) : kNoSuchMethod;
+    if (*error != kNoSuchMethod)
+        return callee;
     UDClassInstGetDispatchIndex(value, method, &index);
     *known = index + 1;
-    return UDClassInstGetDispatchReservedDSH(value, index, callee, 0, gDataSpace);
+    *error = UDClassInstGetDispatchReservedDSH(value, index, &callee, 0, gDataSpace);
+    return callee;
 }
 static inline ResumePoint EnterMethod(struct ClassValue** value, const char* method, int known, ResumePoint (*next)(struct QElement*))
 {
-    struct DSHeader* callee = 0;
-    const int error = FindMethod(value, method, (int*)UNIT_AT(known), &callee);
+    int error;
+    struct DSHeader* callee = FindMethod(value, method, (int*)UNIT_AT(known), &error);
     if (error)
         return StopWith(error, 0);
     gElement->codeWord = (unsigned)next;

@@ -31,16 +31,23 @@ static ResumePoint Called(struct QElement* element)
     return --left > 0 ? Call() : Finish(0);
 }
 
+static inline struct DSHeader* Prepare(int* error)
+{
+    struct DSHeader** dataSpace = 0;
+    *error = KQRefPrepNativeCall(Get_target(), &dataSpace);
+    return *error ? 0 : *dataSpace;
+}
+
 static ResumePoint Call(void)
 {
     struct Work* work = WorkOf();
-    struct DSHeader** dataSpace = 0;
-    const int error = KQRefPrepNativeCall(Get_target(), &dataSpace);
+    int error;
+    struct DSHeader* callee = Prepare(&error);
     if (error)
         return Finish(error);
     work->values[0] = left;
     gElement->paramTable = &work->call;
-    return EnterDataSpace(*dataSpace, Called);
+    return EnterDataSpace(callee, Called);
 }
 
 ResumePoint Main(struct QElement* element)

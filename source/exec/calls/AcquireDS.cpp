@@ -4,14 +4,9 @@
 #include "exec/calls/SubrCalls.h"
 #include "exec/calls/Turns.h"
 
-static bool MayEnter(const DSHeader* header, QElement* caller)
+static bool MayEnter(const DSHeader* header, const QElement* caller)
 {
-    if (caller == &header->invariantElement && !header->invariantMayEnter)
-        return false;
-    if (caller->isBeingStopped != 1)
-        return true;
-    ForgetRequest(caller);
-    return false;
+    return caller->isBeingStopped != 1 && (caller != &header->invariantElement || header->invariantMayEnter);
 }
 
 // The caller had got the data space already when it was queued.

@@ -107,6 +107,7 @@ inline DSHeader* EnterAcquired(DSHeader* header, QElement* caller)
 inline DSHeader* Answer(AcquireResult result) { return reinterpret_cast<DSHeader*>(result); }
 inline DSHeader* Refuse(QElement* caller)
 {
+    ForgetRequest(caller);
     EndWait(caller);
     return Answer(kCallerMayNot);
 }

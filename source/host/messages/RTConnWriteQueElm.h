@@ -13,6 +13,7 @@ public:
     int32_t CurrentOpCode() const override { return m_message.opCode; }
     // Nobody needs such a message once the channel is closed; but for an answer the host waits all the same.
     bool ForChannel(uint32_t channel) const override { return m_message.targetChannel == channel && !m_message.answers; }
+    uint32_t Channel() const override { return m_message.targetChannel; }
     uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;
     bool TakesOver(const ConnWriteQueElm& queued) override;

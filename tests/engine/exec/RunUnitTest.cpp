@@ -17,6 +17,7 @@
 #include "loading/KQLoad.h"
 #include "loading/LoadSteps.h"
 #include "loading/OpenInstrument.h"
+#include "platform/Processor.h"
 #include "server/properties/KQProperties.h"
 #include "server/refs/ClassByPath.h"
 #include "server/refs/KQRef.h"
@@ -220,6 +221,29 @@ TEST_F(RunUnitTest, CallsLieAsDeepAsTheyLike)
     RunToEnd(unit);
     EXPECT_EQ(Get(unit, 1), kSteps);
     RemoveUnit(unit);
+}
+
+// Something else lies where the caller's code was by then.
+TEST_F(RunUnitTest, ACallersCodeMayGoBeforeAllThreadsHaveLeftTheCallee)
+{
+    Gexon* const callee = Load("lingers.kq");
+    callee->SetPurgeability(false);
+    Gexon* const unit = Load("entrusts.kq");
+    const AlignedBlock code = *unit->m_execution.codeBlock;
+    RunToEnd(unit);
+    RemoveUnit(unit);
+
+    std::vector<void*> others;
+    const auto liesThere = [&](void* other) { return other <= code.data && code.data < static_cast<uint8_t*>(other) + code.size; };
+    do {
+        others.push_back(CodeMemoryNew(uint32_t(code.size)));
+        ASSERT_TRUE(others.back());
+        std::memset(others.back(), 0, size_t(code.size));
+    } while (!liesThere(others.back()) && others.size() < 100);
+    RunUntil([=] { return Get(callee, 0) == 1; });
+    callee->SetPurgeability(true);
+    RemoveUnit(callee);  // when nobody is in it
+    std::ranges::for_each(others, CodeMemoryDispose);
 }
 
 // Another thread may have it then, before the first one has left its code; the unit goes only when that has, too.

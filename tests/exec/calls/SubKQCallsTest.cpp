@@ -71,6 +71,25 @@ TEST_F(TwoCallers, AWaiterThatIsResetDoesNotGetTheUnit)
     EXPECT_EQ(AcquireDSStaticProc(callee, m_second, 0, kCallSerial), reinterpret_cast<DSHeader*>(kCallerMayNot));
 }
 
+// Else the debugger's wish to step into the unit would hold up the next run.
+TEST_F(TwoCallers, WhoIsStoppedOnHisWayInForgetsToPauseThere)
+{
+    struct : SilentObserver {
+        void SuspendExecutionAndSync(EContext*, QElement* caller) override { caller->isBeingStopped = 1; }  // at this moment
+    } observer;
+    KQParamTable call{};
+    call.flags = kCallPausesAtStart;
+    m_second->paramTable = &call;
+    EXPECT_EQ(AcquireDSStaticProc(&m_callee.header, m_first, 0, kCallSerial), &m_callee.header);
+    ASSERT_EQ(ExecObserverDispatcher::GetInstance()->AttachObserver(&observer), kNoErr);
+    m_runner->profiling = 1;
+    EXPECT_EQ(AcquireDSStaticProc(&m_callee.header, m_second, 0, kCallSerial), reinterpret_cast<DSHeader*>(kCallerMayNot));
+    EXPECT_EQ(call.flags, 0u);
+    m_runner->profiling = 0;
+    EXPECT_EQ(ExecObserverDispatcher::GetInstance()->DetachObserver(&observer), kNoErr);
+    EXPECT_EQ(ReleaseDSStaticProc(&m_callee.header, m_first, kCallSerial), 0);
+}
+
 TEST_F(TwoCallers, ACallerWhoseTimeIsOverGoesOnLater)
 {
     DSHeader* const callee = &m_callee.header;
