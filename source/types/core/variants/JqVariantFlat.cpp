@@ -91,7 +91,9 @@ static void PassOverAttributes(JQDataReader* reader)
 MgErr PassOverJqVariant(JQDataReader* reader)
 {
     return ReadRecord(reader, [=] {
-        reader->ReadData(reader->ReadTD(), nullptr, 1);
+        const TDR type = reader->ReadTD();
+        if (type && type.DataSize())  // functions have none, and refuse to be asked
+            reader->ReadData(type, nullptr, 1);
         PassOverAttributes(reader);
         return reader->GetError();
     });

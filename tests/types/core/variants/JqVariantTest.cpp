@@ -16,6 +16,7 @@
 #include "types/kinds/containers/TDArrayInterface.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/containers/TDCluster.h"
+#include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
@@ -323,6 +324,15 @@ static std::string RecordOf(const TDR& type, const std::string& dataDigits)
     writer.WriteU32(kThisVersion);
     writer.WriteTD(type);
     return DigitsOf(*buffer.GetHandle(false), buffer.GetBytesWritten()) + dataDigits + "00000000";
+}
+
+TEST(JqVariant, TypesWithoutDataArePassedOver)
+{
+    const StartedTypes types;
+    const std::string digits = RecordOf(TDRFunction(""), "");
+    int32_t used = 0;
+    EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), nullptr, 1, GetNonSwappingEndianizer(), &used), kNoErr);
+    EXPECT_EQ(used, int32_t(digits.size() / 2));
 }
 
 TEST(JqVariant, ManyShortValuesCannotAskForMuchMemoryEither)
