@@ -2,6 +2,7 @@
 #include "context/JQContext.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryDataItem.h"
+#include "libraries/LibraryLoader.h"
 #include "libraries/LibraryRefs.h"
 #include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
@@ -59,6 +60,11 @@ struct JQLibraryInterface : IJQLibrary {
     {
         return dataItem && dataItem->InheritsFrom(LibraryDataItemLinkObj::kType) ? static_cast<const LibraryDataItemLinkObj*>(dataItem)->GetItemData() : nullptr;
     }
+    MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState* load, const std::function<bool()>& isThere, LinkObjWatcher* made) override
+    {
+        return ::LoadPackedLibraryFor(packed, load, isThere, made);
+    }
+    void DiscardLibrary(LinkObj* library) override { ::DiscardLibrary(library); }
 };
 
 }  // namespace

@@ -7,10 +7,12 @@
 #include "components/IJQArchive.h"
 #include "context/ILinker.h"
 #include "linker/saved/SaveInfo.h"
+#include <functional>
 
 class DSLinkObj;
 class JQLibrary;
 class JqVariant;
+class LinkObjWatcher;
 class LoadState;
 
 // Shows how far a load is. The delay is in milliseconds, -1: never. The result goes to UninstallLoadProgressProc.
@@ -79,4 +81,10 @@ public:
         return nullptr;
     }
     virtual const JqVariant* GetItemData(const LinkObj* dataItem) { return nullptr; }  // null: an empty variant
+    // Loads a packed library for the sake of one of its members. If isThere() doesn't find that, the library goes again.
+    virtual MgErr LoadPackedLibraryFor(const LinkIdentity& packed, LoadState*, const std::function<bool()>& isThere, LinkObjWatcher* made)
+    {
+        return kNotFoundErr;
+    }
+    virtual void DiscardLibrary(LinkObj* library) {}  // one that has just been loaded, and isn't whole
 };

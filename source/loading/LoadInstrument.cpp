@@ -16,10 +16,10 @@
 #include "exec/dataspace/TableCheck.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
-#include "libraries/LibraryLoader.h"
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkTable.h"
+#include "linker/LinkerImports.h"
 #include "links/dataspace/DSToDSLinkRef.h"
 #include "links/units/DSLinkObj.h"
 #include "links/units/KQLinkObj.h"
@@ -452,7 +452,8 @@ static LoadError JoinPackedLibrary(const LinkIdentity& identity, LoadState* load
             load->typeListOverride = contents->ExportedTypes();
         return LoadError::kSuccess;
     }
-    if (const MgErr err = LoadPackedLibraryFor(packed, load, [&] { return *unit = FindKQByIdentity(identity); }, made))
+    const auto isThere = [&] { return *unit = FindKQByIdentity(identity); };
+    if (const MgErr err = Component<IJQLibrary>::Get().LoadPackedLibraryFor(packed, load, isThere, made))
         return LoadFailure(err, kLoadNoPackedLibrary);
     return *unit ? LoadError::kSuccess : LoadFailure(kNotFoundErr, kLoadNotInPackedLibrary);
 }
@@ -554,7 +555,7 @@ Gexon* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSo
     if (unit)
         Fail(identity, load, LoadFailure(kMemErr, kLoadFailed), madeLibrary.Get() ? nullptr : unit);
     if (madeLibrary.Get())
-        DiscardLibrary(madeLibrary.Get());  // with the unit: a packed library without one of its members is of no use
+        Component<IJQLibrary>::Get().DiscardLibrary(madeLibrary.Get());  // with the unit: a packed library without one of its members is of no use
     NoteLackOfMemory();
     return nullptr;
 }

@@ -92,9 +92,9 @@ static void TakeBackStreams()
 
 static void WaitFor(int32_t ms)
 {
-    gWaits.assign(1, {gWakeChannel.ReadEnd(), true, false});
+    gWaits.assign(1, {.fd = gWakeChannel.ReadEnd(), .read = true, .write = false});
     for (const Stream& stream : gWatched)
-        gWaits.push_back({stream.fd, true, false});
+        gWaits.push_back({.fd = stream.fd, .read = true, .write = false});
     const int32_t ready = SocketsWait(gWaits, ms);
     gMainWaits = false;
     if (ready <= 0)

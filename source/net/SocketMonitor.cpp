@@ -77,7 +77,7 @@ MgErr Monitor::Start()
         return kMemErr;
     }
     m_watched.push_back({});
-    m_waits.push_back({m_wakeUp[0], true, false});
+    m_waits.push_back({.fd = m_wakeUp[0], .read = true, .write = false});
     m_running = true;
     m_exited = false;
     const MgErr err = ThThreadCreate(&m_thread, Run, this, "Quormex Socket Monitor Thread");
@@ -238,7 +238,7 @@ void Monitor::Apply(const WatchRequest& request)
 {
     if (request.kind == RequestKind::kStart) {
         m_watched.push_back({request.name, {}});
-        m_waits.push_back({int32_t(request.value), false, false});
+        m_waits.push_back({.fd = int32_t(request.value), .read = false, .write = false});
         return;
     }
     const auto found = std::find_if(m_watched.begin() + 1, m_watched.end(), [&](const Watched& one) { return one.name == request.name; });

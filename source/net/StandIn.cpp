@@ -41,7 +41,7 @@ static bool HasMoreToSay(const NConnInfo& conn) { return (conn.write && HasMore(
 
 static bool Says(NConnInfo& conn, std::span<const uint8_t> answer)
 {
-    std::vector<SocketWait> socket{{conn.sock->GetFd(), false, true}};
+    std::vector<SocketWait> socket{{.fd = conn.sock->GetFd(), .read = false, .write = true}};
     if (HasMoreToSay(conn) || !conn.talk->out.IsBetween() || SocketsWait(socket, 0) <= 0 || !socket[0].canWrite)
         return false;
     const int32_t sent = conn.sock->Send(answer.data(), int32_t(answer.size()));

@@ -305,11 +305,11 @@ static void HasWritten(NCEvt* event, uint32_t)
     Wake(&record->wait, event->err);
 }
 
-MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord* record, int32_t mode)
+MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord* record, TCPWriteMode mode)
 {
     static const LStr empty{};
     const LStr* const string = text ? *text : &empty;
-    const bool withLength = mode == 1;
+    const bool withLength = mode == kWriteLengthToo;
     const void* const from = withLength ? static_cast<const void*>(string) : string->str;
     *record->count = string->cnt + (withLength ? 4 : 0);
     record->wait.conn = conn;

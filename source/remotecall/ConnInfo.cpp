@@ -112,7 +112,7 @@ MgErr ConnInfo::SendPacket(TCPServerPacket& packet, WriteAction afterwards)
     if (LoadFirst(m_state) != kOpen)
         return kConnClosedErr;
     std::unique_ptr<TSConnWriteQueElm> element(new (std::nothrow) TSConnWriteQueElm(packet, afterwards));
-    return element ? Send(std::move(element), {false, false}) : kMemErr;
+    return element ? Send(std::move(element), {.checkDuplicates = false}) : kMemErr;
 }
 
 std::span<const uint8_t> ConnInfo::PacketOf(ConnWriteQueElm& message)

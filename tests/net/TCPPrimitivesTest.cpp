@@ -88,7 +88,7 @@ protected:
         TCPRecord record{};
         record.count = count;
         const Text text(bytes);
-        return Do(&record.wait, [&] { return TCPWriteCover(conn, text.handle, -1, &record, mode); });
+        return Do(&record.wait, [&] { return TCPWriteCover(conn, text.handle, -1, &record, TCPWriteMode(mode)); });
     }
 
     RunningExec m_exec;

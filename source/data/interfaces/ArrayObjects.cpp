@@ -266,7 +266,7 @@ protected:
 // Stored: the handle, or the address of the slot where the engine has it.
 template <class Stored> class CJQArray final : public CJQArrayCommonImpl<IID_CJQArray> {
 public:
-    CJQArray(IJQTypeDescriptor* typeDesc, const TDR& storage, void* data, bool ownsData, bool resizable)
+    CJQArray(IJQTypeDescriptor* typeDesc, const TDR& storage, void* data, bool ownsData, bool resizable = true)
         : CJQArrayCommonImpl(typeDesc, storage, ownsData), m_data(data), m_resizable(resizable)
     {
     }
@@ -397,7 +397,7 @@ private:
 
 static IJQData* NewArray(IJQTypeDescriptor* typeDesc, const TDR& storage, UHandle array)
 {
-    return new CJQArray<UHandle>(typeDesc, storage, &array, true, true);
+    return new CJQArray<UHandle>(typeDesc, storage, &array, true);
 }
 
 static IJQData* NewReference(IJQTypeDescriptor* typeDesc, const TDR& type, void* data, bool resizable)

@@ -9,10 +9,13 @@ template <class Event, class... Args> static void Notify(uint32_t sender, Args..
     BroadcastNotificationEvent(&event, kNoTimeout, sender);
 }
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t a, uint32_t b, uint32_t sender) { Notify<KQExecStateIsChanged>(sender, unit, a, b); }
-void Notify_KQExecStateReserved(Gexon* unit, bool flag, int32_t value, uint32_t sender)
+void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t sender)
 {
-    Notify<KQExecStateReserved>(sender, unit, value, flag);
+    Notify<KQExecStateIsChanged>(sender, unit, stateBefore, state);
+}
+void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t sender)
+{
+    Notify<KQExecStateReserved>(sender, unit, stateBefore, running);
 }
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender) { Notify<KQExecStateClearReserved>(sender, unit); }
 void Notify_KQExecStateIsFreeRun(Gexon* unit, int32_t on, uint32_t sender) { Notify<KQExecStateIsFreeRun>(sender, unit, on); }

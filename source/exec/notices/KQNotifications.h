@@ -58,8 +58,8 @@ struct DCOOperateValueChanged final : KQNotificationOf<struct DCOOperateValueCha
     uint32_t element;
 };
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t a, uint32_t b, uint32_t sender);
-void Notify_KQExecStateReserved(Gexon* unit, bool flag, int32_t value, uint32_t sender);
+void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t sender);
+void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t sender);
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender);
 void Notify_KQExecStateIsFreeRun(Gexon* unit, int32_t on, uint32_t sender);
 void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender);

@@ -61,7 +61,7 @@ bool UnitRun::HasToHopTo(int32_t systemIndex) const
     return m_header->paramTable->flags & kCallReturnsHome && m_clump->runner->index != systemIndex;
 }
 
-void* UnitRun::HopTo(int32_t systemIndex, uint32_t nextStage)
+void* UnitRun::HopTo(int32_t systemIndex, RunStage nextStage)
 {
     m_clump->stage = nextStage;
     EnqESystemRunQ(GetESystem(systemIndex), m_clump);

@@ -36,7 +36,7 @@ private:
     void* CalleeDone();
     void DeliverOutputs();
     bool HasToHopTo(int32_t systemIndex) const;           // the call asks for it, and this is another system
-    void* HopTo(int32_t systemIndex, uint32_t nextStage);  // goes on there
+    void* HopTo(int32_t systemIndex, RunStage nextStage);  // goes on there
     void* EnterCaller();
     void* CallerDone();
     void* EndOfCall();

@@ -188,9 +188,9 @@ int32_t CFqJqAsyncSocketImp::Disconnect()
 
 constexpr int32_t kDemonstrationMs = 2000;
 
-static void BeginDemonstration(void* cookie, void*, void*, void*)
+static void BeginDemonstration(uint32_t cookie)
 {
-    if (const SocketUse socket(AsNumber(cookie)); socket)
+    if (const SocketUse socket(cookie); socket)
         socket->WaitForDemonstration();
 }
 
@@ -211,7 +211,7 @@ int32_t CFqJqAsyncSocketImp::ShowDemonstration()
         const std::lock_guard hold(m_lock);
         m_demonstration = demonstration;
     }
-    err = err ? err : Component<IJQMain>::Get().WPostUserProc({.proc = BeginDemonstration, .args = {AsArgument(m_cookie)}});
+    err = err ? err : PostWork<BeginDemonstration>({}, m_cookie);
     return MgErrToFeedlinkHResult(err);
 }
 
