@@ -157,7 +157,8 @@ MgErr ImageLoad::Serve()
     if (const MgErr err = KQRefGetByPtr(m_unit, &m_ref, kKQRefTrusted | kKQRefAnyKind | kKQRefNoAccessCheck, nullptr, nullptr))
         return err;
     const int32_t elements = m_unit->m_execution.dataBlock->Header()->fpElementCount;
-    const MgErr err = m_connection.Serve({.ref = m_ref, .unit = m_unit, .name = m_unit->m_identity.GetDelimitedName(), .isFromImage = true, .hasClone = false, .elementCount = elements});
+    const MgErr err = m_connection.Serve({.ref = m_ref, .unit = m_unit, .name = m_unit->m_identity.GetDelimitedName(), .isFromImage = true,
+                                          .hasClone = false, .elementCount = elements});
     if (err)
         (void)KQRefRelease(std::exchange(m_ref, 0));
     return err;
