@@ -28,6 +28,11 @@ public:
     explicit Errands(int32_t mostThreads) : m_mostThreads(mostThreads) {}
     void Add(ErrandPtr errand);  // std::bad_alloc
     bool AreDone();
+    bool DoAnyWait()
+    {
+        const std::lock_guard hold(m_lock);
+        return !m_waiting.empty();
+    }
 
 private:
     static int32_t Run(void* self);
@@ -123,6 +128,8 @@ void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, 
 {
     ErrandsOf(whom).Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
 }
+
+bool DoErrandsWait(ErrandFor whom) { return ErrandsOf(whom).DoAnyWait(); }
 
 bool AwaitErrands(ErrandFor whom, int32_t limitMs)
 {

@@ -14,6 +14,7 @@
 #include "instruments/visa/VisaLibrary.h"
 #include "net/Errands.h"
 #include "platform/Tasks.h"
+#include "services/vantrel/FileRefs.h"
 #include "units/Gexon.h"
 #include <algorithm>
 #include <utility>
@@ -55,7 +56,7 @@ void EndWithoutSilentDevices()
     if (!end || !MainLoop_Default::Inst()->WasStopped())
         return;
     const std::vector<QElement*> clumps = ClumpsAtDevices();
-    if (clumps.empty())
+    if (clumps.empty() || AreVantrelFilesBeingClosed())  // their thread wouldn't come back, and has the module's lock
         return;
     std::ranges::for_each(clumps, Tell);
     ThThread limit = nullptr;

@@ -3,6 +3,7 @@
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
 #include "variables/feeds/ModuleCalls.h"
+#include <atomic>
 #include <memory>
 
 namespace {
@@ -12,6 +13,7 @@ struct Done {
     ~Done() { ThEventDestroy(event); }
     Done(const Done&) = delete;
     ThEvent event = nullptr;
+    std::atomic<bool> isOver = false;
 };
 
 class SlowCalls : public ISlowCalls {
@@ -21,23 +23,32 @@ public:
         if (!ThIsStartUpThread() || CodeOf([&] { MakeElsewhere(call); }))
             call();
     }
-    void Stop() { m_calls.reset(); }
+    void Stop()
+    {
+        m_calls.reset();
+        m_last.reset();
+    }
 
 private:
     void MakeElsewhere(const std::function<void()>& call)
     {
-        constexpr int32_t kPatience = 200;
+        constexpr int32_t kPatience = 200, kBehindOneThatHangs = 10;  // a program may have left many open, all at the same device
+        const int32_t patience = m_last && !m_last->isOver ? kBehindOneThatHangs : kPatience;
         const auto done = std::make_shared<Done>();
         if (!m_calls || m_calls->AreUnderWay())  // one that hangs doesn't hold up the next
             m_calls = ModuleCalls::New(ModuleCalls::kOften);
         m_calls->Add([call, done] {
             (void)CodeOf([&] { call(); });
+            done->isOver = true;
             (void)ThEventSignal(done->event);
         });
-        (void)ThEventWaitWithTimeout(done->event, kPatience);
+        m_last = done;
+        (void)ThEventWaitWithTimeout(done->event, patience);
     }
 
-    std::shared_ptr<ModuleCalls> m_calls;  // the main thread's
+    // The main thread's
+    std::shared_ptr<ModuleCalls> m_calls;
+    std::shared_ptr<const Done> m_last;
 } gSlowCalls;
 
 }  // namespace

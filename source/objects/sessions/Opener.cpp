@@ -93,6 +93,7 @@ MgErr Opener::Open(RefObject* object, const TDR& type, int32_t index, bool byNam
     MgErr err;
     {
         const WithoutRefObjMutex unlocked;
+        AwaitCloseOf(object);
         err = Call(byName ? name.Slot() : nullptr, &session);
     }
     if (err)

@@ -60,6 +60,9 @@ private:
     uint32_t m_context = 0;
 };
 
+// Of a program that has ended: it lasts a second at most here. Without the mutex.
+void AwaitCloseOf(const RefObject* object);
+
 // The application reference of the running program's context. kMemErr: none runs.
 [[nodiscard]] MgErr GetRunningContextRef(uint32_t* reference);
 

@@ -1,3 +1,4 @@
+#include "components/BeingClosed.h"
 #include "components/SlowCalls.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -5,6 +6,7 @@
 #include "objects/ObjMgrImports.h"
 #include "objects/sessions/GMSession.h"
 #include "objects/sessions/LibraryCalls.h"
+#include "objects/sessions/Opener.h"
 #include "objects/sessions/PendingCloses.h"
 #include "objects/sessions/ProxyArgs.h"
 #include "objects/sessions/RefnumData.h"
@@ -154,13 +156,19 @@ MgErr GMCloseSesn(RefObject* refnum)
     return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
 }
 
+static constinit BeingClosed<const RefObject*> gObjectsBeingClosed;
+void AwaitCloseOf(const RefObject* object) { gObjectsBeingClosed.Await(object); }
+
 // Nobody waits for the result.
-static void CloseForUnit(void* refnum, Gexon* unit)
+static void CloseForUnit(void* argument, Gexon* unit)
 {
     (void)CodeOf([&] {
-        PendingCloses closes = TakeSessions(static_cast<RefObject*>(refnum), unit);
+        RefObject* const refnum = static_cast<RefObject*>(argument);
+        BeingClosed<const RefObject*>::Mark mark;
+        (void)CodeOf([&] { mark = gObjectsBeingClosed.Begin(refnum); });  // else nobody waits for its end
+        PendingCloses closes = TakeSessions(refnum, unit);
         if (!closes.IsEmpty())
-            MakeSlowCall([closes]() mutable { (void)closes.Call(); });
+            MakeSlowCall([closes, mark = std::move(mark)]() mutable { (void)closes.Call(); });
     });
 }
 static void CloseAtCleanup(void* refnum) { CloseForUnit(refnum, nullptr); }

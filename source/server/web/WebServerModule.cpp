@@ -4,6 +4,9 @@
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "core/threads/ThEvent.h"
+#include "core/times/Clock.h"
+#include "external/DeviceCalls.h"
 #include "external/LibraryFiles.h"
 #include "files/manager/SystemDirs.h"
 #include "hyx/osdep/Thread.h"
@@ -58,7 +61,7 @@ private:
 class WebServerModule final : public IWebServerModule {
 public:
     void ReadSettings();
-    void Finish();
+    bool Finish();  // false: the library doesn't return, and its thread needs this object
 
     bool IsOn() override { return m_library.Ask([](IWebServer& server) { return server.Status() != 0; }, false); }
     MgErr SetStatus(bool on, PropAsyncRefBase* answer) override { return Request(on, answer); }
@@ -236,14 +239,19 @@ void WebServerModule::HasDone()
     Answer(done.answer, err);
 }
 
-void WebServerModule::Finish()
+bool WebServerModule::Finish()
 {
+    constexpr uint32_t kPatience = 1000;
+    const uint32_t begin = MilliSecs();
     if (Request(false, nullptr))
         DBG_REPORT(kDWarn, "The web server can't be stopped");
-    while (m_thread)
-        HasDone();
+    for (; m_thread; HasDone())
+        for (; !m_thread->HasEnded(); ThSleep(1))
+            if (GetProcessEnd() && MilliSecs() - begin >= kPatience)
+                return false;
     PurgeWork<PostedGoOn>(this);
     GoOn();
+    return true;
 }
 
 MgErr WebServerModule::SetConfigFile(const PathRef* path, MethAsyncRef* answer)
@@ -346,7 +354,10 @@ void StopWebServer()
 {
     if (!gModule)
         return;
-    gModule->Finish();
+    const bool hasFinished = gModule->Finish();
     Component<IWebServerModule>::Provide(nullptr);
-    gModule = nullptr;
+    if (hasFinished)
+        gModule = nullptr;
+    else
+        (void)gModule.release();
 }

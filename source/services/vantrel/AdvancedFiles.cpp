@@ -13,6 +13,7 @@
 
 MgErr VNTAdvFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, uint32_t* alwaysZero)
 {
+    AwaitVantrelCloses();
     return CallVantrel([=] {
         constexpr int32_t kVersion = 4713, kOpenFlags = 0x1480, kCreateFlags = 0x1680;
         LoadVantrelLibrary();

@@ -48,6 +48,13 @@ static void CloseForGood(uint32_t refnum)
 
 static constinit std::atomic<int32_t> gAreBeingClosed = 0;
 
+bool AreVantrelFilesBeingClosed() { return gAreBeingClosed; }
+void AwaitVantrelCloses()
+{
+    while (AreVantrelFilesBeingClosed())
+        ThSleep(1);
+}
+
 // The program has ended. The calls of others may last, such as those that write to a slow disk, and the module makes one at a time.
 static void VNTCleanUpCallback(void* refnum)
 {
@@ -123,6 +130,7 @@ static int32_t VntFileVersionCode(int32_t format)
 
 MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t options, int32_t, int32_t format)
 {
+    AwaitVantrelCloses();
     uint32_t made = 0;
     const MgErr err = CallVantrel([&] {
         LoadVantrelLibrary();
@@ -223,8 +231,7 @@ MgErr InitVantrelSupport()
 
 void UninitVantrelSupport()
 {
-    while (gAreBeingClosed)
-        ThSleep(1);
+    AwaitVantrelCloses();
     CookieList left;  // those that no program's end has closed, for want of memory
     (void)gVntCookieJar.GetCookieList(left);
     for (int32_t i = 0; i < left.Count(); i++)

@@ -9,6 +9,10 @@ class JQContext;
 MgErr InitVantrelSupport();
 void UninitVantrelSupport();
 
+// What programs have left open, other threads close. Who opens a file waits for that: it may be the same one.
+bool AreVantrelFilesBeingClosed();
+void AwaitVantrelCloses();
+
 int32_t IsVantrelFileRefNum(JQContext*, int32_t refnum, int32_t);
 
 // These throw, and need gVntMutex.

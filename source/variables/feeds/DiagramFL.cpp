@@ -1,4 +1,5 @@
 #include "variables/feeds/DiagramFL.h"
+#include "components/BeingClosed.h"
 #include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -15,7 +16,6 @@
 #include <array>
 #include <charconv>
 #include <cstring>
-#include <vector>
 
 constinit FeedTimes gFeedTimes;
 static constinit CookieJar<DiagramFL*> gFLCookieJar;
@@ -97,7 +97,6 @@ void DiagramFL::BecomeDeaf()
     ReleaseClient();
     m_buffer.reset();
     m_calls.reset();
-    StayForGood();
     const DiagramFL* former = nullptr;
     {
         const FeedLock lock;
@@ -300,27 +299,7 @@ void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operati
     });
 }
 
-// The URLs of feeds that are being closed; under the lock. Who closes one and opens the next may count on that order, as some servers take only
-// one at a time.
-static constinit std::vector<std::weak_ptr<const std::string>> gBeingLeft;
-
-static bool IsBeingLeft(const std::string& url)
-{
-    const FeedLock lock;
-    std::erase_if(gBeingLeft, [](const std::weak_ptr<const std::string>& left) { return left.expired(); });
-    return std::ranges::any_of(gBeingLeft, [&](const std::weak_ptr<const std::string>& each) {
-        const std::shared_ptr<const std::string> left = each.lock();
-        return left && *left == url;
-    });
-}
-
-// A server that is gone may keep the others for good.
-static void AwaitOthersWhoLeave(const std::string& url)
-{
-    constexpr int32_t kPatience = 1000;
-    for (int32_t ms = 0; ms < kPatience && IsBeingLeft(url); ms++)
-        ThSleep(1);
-}
+static constinit BeingClosed<std::string> gURLsBeingLeft;
 
 void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::Connect, refnum, operation); }
 
@@ -328,7 +307,7 @@ void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
 {
     const std::shared_ptr<const std::string> url = m_strippedURL;
     lock.Give();
-    AwaitOthersWhoLeave(*url);
+    gURLsBeingLeft.Await(*url);
     lock.Take();
     if (!IsLive() || m_operation != operation)
         return;
@@ -336,6 +315,7 @@ void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
     const uint32_t access = m_access;
     m_heard = {};
     m_hasConnect = true;
+    m_urlOfClient = url;
     lock.Give();
     const int32_t result = ConnectTo(&text, access, 0);
     lock.Take();
@@ -555,11 +535,11 @@ void DiagramFL::LeaveClient(FeedRef feed)
 {
     if (feed->ConstructionError())
         return;
-    std::shared_ptr<const std::string> url;
+    BeingClosed<std::string>::Mark url;
     (void)CodeOf([&] {  // else nobody waits for its end
         const FeedLock lock;
         if (feed->m_hasConnect)
-            gBeingLeft.push_back(url = std::make_shared<const std::string>(*feed->m_strippedURL));
+            url = gURLsBeingLeft.Begin(*feed->m_strippedURL);
     });
     const std::shared_ptr<ModuleCalls> calls = feed->m_calls;
     calls->Add([url = std::move(url), feed = std::move(feed)]() mutable {
@@ -662,6 +642,8 @@ int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const
 
 void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code)
 {
+    if (m_urlOfClient != m_strippedURL)
+        return;  // it is about the one before
     const bool isOver = status == kFLIdle || status == kFLError;
     const bool isRefused = code < 0 && (status == kFLUnconnected || (status == kFLConnected && m_action == kWrite));
     if (isOver || isRefused)

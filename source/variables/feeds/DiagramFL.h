@@ -134,7 +134,7 @@ private:
 
     std::shared_ptr<ModuleCalls> m_calls;  // as long as it has a client
     std::string m_url;
-    std::shared_ptr<const std::string> m_strippedURL;
+    std::shared_ptr<const std::string> m_strippedURL, m_urlOfClient;  // the second: what the client was last told to connect to
     bool m_hasConnect = false;  // the client has been told to connect, and didn't refuse
     bool m_wasAskedToLeave = false;
     uint32_t m_access = 0;

@@ -43,9 +43,16 @@ public:
 
 protected:
     ~FeedlinkBaseClass() override { ReleaseClient(); }  // it is there still if a feed couldn't be made whole
-    uint32_t CountRelease() { return --m_references; }
+    // At 0 it ends, and the caller with it alone: some modules still count when they release a client, or on threads that know no better.
+    uint32_t CountRelease()
+    {
+        constexpr uint32_t kOfOneWhoEnds = 1u << 30;
+        uint32_t count = m_references;
+        while (!m_references.compare_exchange_weak(count, count == 1 ? kOfOneWhoEnds : count - 1)) {
+        }
+        return count - 1;
+    }
     void ReleaseClient();  // which may wait for callbacks under way: nobody holds a lock that they take
-    void StayForGood() { m_references = 1u << 30; }  // whatever others still release
 
 private:
     template <class... Params, class... Args> int32_t Ask(int32_t (IFeedlinkClient::*call)(Params...), Args... args)

@@ -28,7 +28,7 @@ void ModuleCalls::Keep(std::function<void()> call)
     if (wasServed) {
         if (m_news)
             (void)ThEventSignal(m_news);
-    } else if (CodeOf([this] { SendOnErrand([self = shared_from_this()] { self->Serve(); }, nullptr, ErrandFor::kFeeds); })) {
+    } else if (!GoOnBehindOthers()) {
         Serve();
     }
 }
@@ -44,7 +44,15 @@ void ModuleCalls::Serve()
     while (const std::function<void()> call = Next()) {
         const DeviceCall scope;
         (void)CodeOf([&] { call(); });
+        if (m_news && DoErrandsWait(ErrandFor::kFeeds) && GoOnBehindOthers())
+            return;
     }
+}
+
+// A busy socket would keep its thread for good.
+bool ModuleCalls::GoOnBehindOthers()
+{
+    return !CodeOf([this] { SendOnErrand([self = shared_from_this()] { self->Serve(); }, nullptr, ErrandFor::kFeeds); });
 }
 
 std::function<void()> ModuleCalls::Next()

@@ -35,6 +35,7 @@ private:
     explicit ModuleCalls(Rhythm rhythm);
     void Keep(std::function<void()> call);
     void Serve();
+    bool GoOnBehindOthers();
     std::function<void()> Next();  // empty: there is none
 
     Lock<"module calls"> m_lock;

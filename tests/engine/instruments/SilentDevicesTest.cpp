@@ -70,3 +70,16 @@ TEST_F(DevicesAtTheEnd, AreWaitedForWhenTheyAreSlow)
     EXPECT_EQ(engine.EndByItself(), 0);
     EXPECT_EQ(engine.Seen().find("ends without it"), std::string::npos) << engine.Seen();
 }
+
+TEST_F(DevicesAtTheEnd, MayBeAWebServerThatCannotBeStopped)
+{
+    std::filesystem::create_directories(Disk() / "fq-rt/system/webserver/modules");
+    InstallModule("webserver.out");
+    PutPrefs("[jqrt]\ndebugging=True\nRT_FPProtocol.Port=0\nWebServer.Enabled=True\n");
+    setenv("WEB_SERVER_STAYS", "1", 1);
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    unsetenv("WEB_SERVER_STAYS");
+    ASSERT_TRUE(engine.WaitFor("serves for ever")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_EQ(engine.EndByItself(), 0) << engine.Seen();
+}

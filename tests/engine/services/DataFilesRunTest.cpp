@@ -1,4 +1,5 @@
 // Programs that write and read streaming data files, in the whole engine; the test is its main loop.
+#include "components/SlowCalls.h"
 #include "core/threads/ThThread.h"
 #include "engine/support/RunningEngine.h"
 #include "platform/Modules.h"
@@ -50,6 +51,34 @@ TEST_F(DataFilesRun, KeepWhatAProgramLeavesOpen)
     EXPECT_FALSE(IsModuleLoaded());
     RemoveUnit(writer);
     RemoveUnit(reader);
+}
+
+// Another program may keep the module for long.
+TEST_F(DataFilesRun, AreOpenedWhenTheRunBeforeHasLetGoOfThem)
+{
+    struct : ISlowCalls {
+        void Make(const std::function<void()>& call) override { calls.push_back(call); }
+        std::vector<std::function<void()>> calls;
+    } late;
+    static std::atomic<int32_t> opened;
+    Gexon* const writer = Load("measures.kq");
+    ISlowCalls* const usual = &Component<ISlowCalls>::Get();
+    Component<ISlowCalls>::Provide(&late);
+    RunToEnd(writer);
+    ASSERT_FALSE(late.calls.empty());
+    opened = 0;
+    VantrelCalls::before = [](const std::string& routine) { opened += routine == "VntFileOpenExA"; };
+    ASSERT_EQ(ContextRunKQ(writer, 0, 0, 0), kNoErr);
+    for (int32_t ms = 0; ms < 50; ms++)
+        ThSleep(1);
+    EXPECT_EQ(opened, 0);
+    Component<ISlowCalls>::Provide(usual);
+    for (const auto& close : late.calls)
+        close();
+    RunUntil([=] { return !IsActive(writer); });
+    VantrelCalls::before = nullptr;
+    EXPECT_EQ(Get(writer, kWriteFailed), 0) << Lines();
+    RemoveUnit(writer);
 }
 
 // Whichever allocation of a program fails: it says so, and the next runs write and read all.

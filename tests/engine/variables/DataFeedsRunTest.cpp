@@ -409,6 +409,38 @@ TEST_F(FeedOfNobody, HearsThatAnEarlierConnectHasFailed)
     Close();
 }
 
+// The client may still be busy with the former address when it gets another one.
+TEST_F(FeedOfNobody, TakesNoNewsOfTheAddressBeforeForItsOwn)
+{
+    constexpr int32_t kLimit = 600'000;
+    const LText former("mem:former"), next("mem:next");
+    m_block.timedOut = &m_isLate;
+    m_block.access = kFLRead;
+    Choose("connect", kHangs);
+    ASSERT_EQ(RTFeedlinkRefRead(former.h, kFeedURL, kLimit, 1, &m_block), kInProgressErr);
+    m_refnum = m_block.refnum;
+    RunUntil([] { return gIsHanging.load(); });
+    AdvanceClock(kLimit);
+    RunUntil([this] { return IsIdle(); });
+    ASSERT_EQ(RTFeedlinkRefRead(next.h, kFeedURL, kNoLimit, 1, &m_block), kInProgressErr);
+    {
+        FeedRef feed;
+        {
+            const FeedLock lock;
+            feed = DiagramFL::Find(m_refnum);
+        }
+        EXPECT_EQ(feed->OnStatusUpdated2(0, kFLConnected, 0, ""), 0);
+    }
+    EXPECT_EQ(WaitOf(m_refnum), DiagramFL::kConnection);
+    gChoice = 0;
+    RunUntil([this] { return WaitOf(m_refnum) == DiagramFL::kNewData; });
+    Bring("mem:next", kPacket);
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_EQ(m_block.result, kNoErr);
+    EXPECT_FALSE(m_isLate);
+    Close();
+}
+
 TEST_F(FeedOfNobody, HearsWhatComesTooLate)
 {
     ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);

@@ -1,4 +1,5 @@
 #include "objects/sessions/GMSession.h"
+#include "components/SlowCalls.h"
 #include "core/memory/AutoDeletor.h"
 #include "external/Installed.h"
 #include "objects/ObjMgrImports.h"
@@ -232,6 +233,33 @@ TEST_F(GMSessionTest, AProgramLeavesTheSessionsOfTheNextOne)
     EXPECT_EQ(CountOf(true), 1);
     programs.End(Unit(2));
     EXPECT_EQ(CountOf(true), 2);
+}
+
+// The device may take only one at a time, and be slow to close.
+TEST_F(GMSessionTest, IsOpenedWhenTheProgramBeforeHasLetGoOfIt)
+{
+    struct Late : ISlowCalls {
+        Late() { Component<ISlowCalls>::Provide(this); }
+        ~Late() { Component<ISlowCalls>::Provide(nullptr); }
+        void Make(const std::function<void()>& made) override { call = made; }
+        std::function<void()> call;
+    } late;
+    Programs programs;
+    programs.running = Unit(1);
+    RegisterMeter("Left", 8);
+    RefObject* refnum = Named("dev1", 2);
+    ASSERT_EQ(GMOpenSesn("Meters", "Left", kRefUserDefined, &refnum, &m_map, 2, true), kNoErr);
+    programs.End(Unit(1));
+    ASSERT_TRUE(late.call);
+    std::thread next([&] { EXPECT_EQ(GMOpenSesn("Meters", "Left", kRefUserDefined, &refnum, &m_map, 2, true), kNoErr); });
+    while (!refnum->isBusy && !SessionOf(refnum))
+        std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(CountOf(false), 1);
+    std::exchange(late.call, nullptr)();
+    next.join();
+    EXPECT_EQ(CountOf(true), 1);
+    EXPECT_EQ(CountOf(false), 2);
 }
 
 TEST_F(GMSessionTest, NamesDecideWhichObjectASessionGets)

@@ -143,7 +143,7 @@ enum JobKind { kSayStatus, kSayLast, kSayWritten };
 typedef struct Client {
     Object table;
     struct Client* next;
-    void* callback;
+    void *callback, *former;
     int context, status, code, writeId;
     unsigned access;
     char url[96];
@@ -421,6 +421,10 @@ static int ClientRelease(Client* client)
     void* const socket = client->socket;
     client->socket = 0;
     pthread_mutex_unlock(&gLock);
+    if (client->former) { /* as modules do that look after it once more */
+        CALL(client->former, 1);
+        CALL(client->former, 2);
+    }
     if (socket)
         CALL(socket, 2);
     Leave(client);
@@ -430,7 +434,8 @@ static void* gFormerCallback;
 static int SetCallback(Client* client, int context, void* callback)
 {
     pthread_mutex_lock(&gLock);
-    gFormerCallback = client->callback ? client->callback : gFormerCallback;
+    client->former = client->callback ? client->callback : client->former;
+    gFormerCallback = client->former ? client->former : gFormerCallback;
     client->context = context;
     client->callback = callback;
     pthread_mutex_unlock(&gLock);

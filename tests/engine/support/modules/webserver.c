@@ -1,5 +1,5 @@
 /* In place of the web server's library: keeps what it is told, and notes its calls in the environment as WEB_SERVER_CALLS. Where
-   WEB_SERVER_GATE names a descriptor, each start waits until a byte comes from there. */
+   WEB_SERVER_GATE names a descriptor, each start waits until a byte comes from there. With WEB_SERVER_STAYS it can't be stopped. */
 #include <stdint.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -31,10 +31,16 @@ static void Start(struct Server* server, const char* root, const char* config, i
     server->isOn = 1;
     server->port = 8000;
     setenv("WEB_SERVER_CONFIG", config, 1);
+    if (getenv("WEB_SERVER_STAYS")) {
+        puts("serves for ever");
+        fflush(stdout);
+    }
     Note("start");  /* last: then tests look at the rest */
 }
 static void Stop(struct Server* server)
 {
+    while (getenv("WEB_SERVER_STAYS"))
+        pause();
     server->isOn = 0;
     Note("stop");
 }

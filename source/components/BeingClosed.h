@@ -1,0 +1,43 @@
+// What other threads are closing for the main loop: see SlowCalls.h. Who opens the same anew may count on the order, as some devices and servers
+// take only one at a time.
+#pragma once
+#include "core/threads/Lock.h"
+#include "core/threads/ThEvent.h"
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+template <class Key> class BeingClosed {
+public:
+    using Mark = std::shared_ptr<const Key>;
+
+    // It is being closed until the last copy of the mark has gone. std::bad_alloc
+    Mark Begin(const Key& key)
+    {
+        Mark mark = std::make_shared<const Key>(key);
+        const std::lock_guard hold(m_lock);
+        std::erase_if(m_marks, [](const std::weak_ptr<const Key>& each) { return each.expired(); });
+        m_marks.push_back(mark);
+        return mark;
+    }
+    // A second at most: a device or server that is gone may keep its closer for good.
+    void Await(const Key& key)
+    {
+        constexpr int32_t kPatience = 1000;
+        for (int32_t ms = 0; ms < kPatience && Has(key); ms++)
+            ThSleep(1);
+    }
+
+private:
+    bool Has(const Key& key)
+    {
+        const std::lock_guard hold(m_lock);
+        return std::ranges::any_of(m_marks, [&](const std::weak_ptr<const Key>& each) {
+            const Mark mark = each.lock();
+            return mark && *mark == key;
+        });
+    }
+
+    Lock<"being closed"> m_lock;
+    std::vector<std::weak_ptr<const Key>> m_marks;
+};
