@@ -269,14 +269,25 @@ static void EndSuspensionOf(Gexon* unit)
     unit->m_execution.Resume();
 }
 
-void KQDebugger::EndSuspension()
+static void EndSuspensionIn(Gexon* unit)
 {
-    DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
+    DSHeader* const header = ExecUnits().GetDSHeader(unit);
     if (!header || !header->suspendOnCall)
         return;
     header->suspendOnCall = 0;
     DSRecalcNeedsDebugCheck(header);
-    EndSuspensionOf(m_unit);
+    EndSuspensionOf(unit);
+}
+
+// Clones that were made meanwhile have it from their original, and nobody observes them.
+void KQDebugger::EndSuspension()
+{
+    EndSuspensionIn(m_unit);
+    if (!m_unit->HasClones())
+        return;
+    for (Gexon* const clone : *m_unit->m_clones)
+        if (const KQDebugger* const debugger = DebuggerOf(clone); !debugger || !debugger->m_state.IsObserved())
+            EndSuspensionIn(clone);
 }
 
 void KQDebugger::AddWishes(KQParamTable* call, uint32_t wishes)

@@ -189,8 +189,9 @@ void TableCheck::CheckLists()
     const auto elements = words.subspan(init.countA + init.countB, init.countC + init.countD + init.countE);
     for (const uint32_t entry : elements)
         Expect((entry & ~kConditionalElement) < uint32_t(init.fpElementCount), "the lists");
-    // What a run begins with is found by these pointers alone.
-    for (size_t i = init.countC + init.countD; m_misfit.empty() && i < elements.size(); i++)
+    // What a run begins with is found by these pointers alone. Globals and subroutines never begin one, and need none.
+    const bool runsByItself = IsCallableKind(m_header) && !IsSubroutineKQ(m_header);
+    for (size_t i = init.countC + init.countD; runsByItself && m_misfit.empty() && i < elements.size(); i++)
         ExpectOfElement(Elements()[elements[i] & ~kConditionalElement].valueSlot > 0, int32_t(elements[i] & ~kConditionalElement), "the pointer");
 }
 

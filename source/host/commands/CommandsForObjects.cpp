@@ -26,6 +26,18 @@
 #include "units/testset/TestSetCleanup.h"
 #include <algorithm>
 
+// -- Programs that never look whether they are stopped would keep the host, and after him all others. Then nothing is closed.
+
+constexpr uint32_t kPatienceMs = 30'000;
+
+static MgErr NameWhatDoesntEnd(const JQContext* context)
+{
+    for (TestSetIterator unit(context); unit; ++unit)
+        if ((*unit)->m_execution.DataBlock() && IsBeingReset((*unit)->m_execution.DataBlock()))
+            TellUser((*unit)->m_identity.SimpleName() + " was stopped, but doesn't end: it can't be removed until it has.", kDPrintf);
+    return kWrongStateErr;
+}
+
 // -- One object
 
 // Whatever the host closes: the engine's own program, or one that another just calls.
@@ -159,6 +171,18 @@ public:
             if (const Gexon* const unit = UnitOf(each.Get()); unit && (IsCalledByOthers(unit, m_closes.Mask()) || (each.Get() == top && IsHeld(unit))))
                 each.Get()->MarkApp(m_stays.Mask(), 0);
     }
+    // What is closed is stopped first, also clones that clients run.
+    MgErr Stop(const JQContext* context) const
+    {
+        std::vector<DataSpace*> running;
+        for (TestSetIterator unit(context); unit; ++unit)
+            if (Goes((*unit)->GetOriginal()) && (*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
+                running.push_back((*unit)->m_execution.DataBlock());
+        for (DataSpace* const each : running)
+            (void)ContextResetKQ(each, 0);
+        const bool haveEnded = running.empty() || HaveResetsEnded(context, kPatienceMs) || std::ranges::none_of(running, IsBeingReset);
+        return haveEnded ? kNoErr : NameWhatDoesntEnd(context);
+    }
     void Close()
     {
         const AutoCloseOperation operation(AutoCloseOperation::kDirect);
@@ -171,6 +195,11 @@ public:
     }
 
 private:
+    bool Goes(const Gexon* unit) const
+    {
+        return unit->m_linkObj && unit->m_linkObj->HasFlags(m_closes.Mask()) && !unit->m_linkObj->HasFlags(m_stays.Mask()) && !IsHeld(unit);
+    }
+
     // All that belongs to it, and what of that others keep, with all that this uses.
     const AutoLinkObjFlags m_closes{1, AutoLinkObjFlags::kTransient}, m_stays{1, AutoLinkObjFlags::kTransient};
     std::vector<LinkObjWatcher> m_objects;
@@ -188,8 +217,11 @@ static void CloseApplication(HostCommand& command)
     MgErr err = object && !(unit && unit->Kind() == kProbeKQ) ? kNoErr : kNotInMemoryErr;
     if (!err) {
         const LinkIdentity identity = object->Identity();
-        ClosedApplication(object, command).Close();
-        if (LinkObjFindByName(identity, kLinkBaseType)) {
+        ClosedApplication application(object, command);
+        err = application.Stop(command.Context());
+        if (!err)
+            application.Close();
+        if (!err && LinkObjFindByName(identity, kLinkBaseType)) {
             DBG_REPORT(kDWarn, "FinishDocMod: Couldn't close LinkObj required to be closed");
             err = kWrongStateErr;
         }
@@ -223,17 +255,10 @@ static bool StopAll(JQContext* context)
     return anyCalls;
 }
 
-// A program that never looks whether it is stopped would keep the host, and after him all others. Nothing is removed then.
 static MgErr StopAllInTime(JQContext* context)
 {
-    constexpr uint32_t kPatienceMs = 30'000;
     (void)StopAll(context);
-    if (HaveResetsEnded(context, kPatienceMs))
-        return kNoErr;
-    for (TestSetIterator unit(context); unit; ++unit)
-        if ((*unit)->m_execution.DataBlock() && IsBeingReset((*unit)->m_execution.DataBlock()))
-            TellUser((*unit)->m_identity.SimpleName() + " was stopped, but doesn't end: it can't be removed until it has.", kDPrintf);
-    return kWrongStateErr;
+    return HaveResetsEnded(context, kPatienceMs) ? kNoErr : NameWhatDoesntEnd(context);
 }
 
 // Also when the host has gone meanwhile: the next one would take what stayed for what he wants to send. What that one has sent stays.

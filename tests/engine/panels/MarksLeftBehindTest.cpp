@@ -1,4 +1,5 @@
 // Hosts and debuggers may say that a unit is held, edited, taken or broken, and then nobody else can use it. When they have gone, all can.
+#include "context/ContextIterators.h"
 #include "engine/support/DebuggedRemotely.h"
 #include "engine/support/PanelClients.h"
 #include "engine/support/PanelHost.h"
@@ -39,6 +40,33 @@ protected:
         RunUntil([] { return AllFPConnections().empty(); });
     }
 
+    // A debugger's numbers of one unit. He gets all that there are.
+    static DebuggedUnit Debug(PanelClient& debugger, const std::string& name)
+    {
+        EXPECT_EQ(debugger.AskIn(), kNoErr);
+        debugger.Say(kFPDbgKQsRequest);
+        for (;;) {
+            const PanelClient::Message message = HearUntil(debugger, kFPKQDownload);
+            debugger.SayOf(message.header.serverRef, kFPClientDownloadKQAck);
+            if (const DebuggedUnit unit(message.header, message.data); unit.name == name)
+                return unit;
+        }
+    }
+    static bool IsAnySuspended()
+    {
+        for (TestSetIterator unit(GetMyComputerJQContext()); unit; ++unit)
+            if ((*unit)->m_execution.GetKQExecState() == kKQSuspended)
+                return true;
+        return false;
+    }
+    static void LeaveAfterAPing(PanelClient& debugger)
+    {
+        debugger.Say(kFPPing);
+        (void)HearUntil(debugger, kFPPingReply);
+        debugger.Leave();
+        RunUntil([] { return AllFPConnections().empty(); });
+    }
+
 private:
     Gexon* m_unit = nullptr;
     int32_t m_input = 0;
@@ -65,19 +93,12 @@ TEST_F(MarksLeftBehind, ByDebuggers)
                  {"its calls are suspended", kMethod, {1}, kSetSuspendOnCallPrivate}};
     for (const auto& mark : marks) {
         PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
-        EXPECT_EQ(debugger.AskIn(), kNoErr);
-        debugger.Say(kFPDbgKQsRequest);
-        const PanelClient::Message message = HearUntil(debugger, kFPKQDownload);
-        const DebuggedUnit unit(message.header, message.data);
-        debugger.SayOf(unit.ref, kFPClientDownloadKQAck);
+        const DebuggedUnit unit = Debug(debugger, kUnit);
         std::string method = mark.method ? Word(unit.execution) + Word(mark.method) + Word(0) : "";
         for (const uint32_t word : mark.words)
             method += mark.method ? Word(word) : "";
         debugger.SayOf(unit.ref, mark.command, method, mark.words);
-        debugger.Say(kFPPing);
-        (void)HearUntil(debugger, kFPPingReply);
-        debugger.Leave();
-        RunUntil([] { return AllFPConnections().empty(); });
+        LeaveAfterAPing(debugger);
         ExpectToBeUsable(mark.what);
     }
 }
@@ -91,21 +112,54 @@ TEST_F(MarksLeftBehind, InCalls)
     caller->SetPurgeability(false);
     ExpectToBeUsable("its first run, which makes its calls known", caller, 6);
     PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
-    EXPECT_EQ(debugger.AskIn(), kNoErr);
-    debugger.Say(kFPDbgKQsRequest);
-    for (uint32_t ref = 0; !ref;) {
-        const PanelClient::Message message = HearUntil(debugger, kFPKQDownload);
-        debugger.SayOf(message.header.serverRef, kFPClientDownloadKQAck);
-        if (DebuggedUnit(message.header, message.data).name == "watched.kq")
-            ref = message.header.serverRef;
-        for (uint32_t node = 1; ref && node < kMostNodes; node++)
-            debugger.SayOf(ref, kFPSetCallerFlags, "", {kCallSuspends, node});
-    }
+    const DebuggedUnit unit = Debug(debugger, "watched.kq");
+    for (uint32_t node = 1; node < kMostNodes; node++)
+        debugger.SayOf(unit.ref, kFPSetCallerFlags, "", {kCallSuspends, node});
+    LeaveAfterAPing(debugger);
+    ExpectToBeUsable("its calls are suspended", caller, 6);
+}
+
+// It calls itself, each time with another clone.
+TEST_F(MarksLeftBehind, InClonesThatWereMadeMeanwhile)
+{
+    constexpr int32_t kSteps = 40;
+    Gexon* const unit = Load("descends.kq");
+    unit->SetPurgeability(false);
+    PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
+    const DebuggedUnit marked = Debug(debugger, "descends.kq");
+    debugger.SayOf(marked.ref, kFPAsyncMethodCall, Word(marked.execution) + Word(kSetSuspendOnCallPrivate) + Word(0) + Word(1));
     debugger.Say(kFPPing);
     (void)HearUntil(debugger, kFPPingReply);
-    debugger.Leave();
-    RunUntil([] { return AllFPConnections().empty(); });
-    ExpectToBeUsable("its calls are suspended", caller, 6);
+    Set(unit, 0, kSteps);
+    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    RunForAWhileUntil([=] { return !IsActive(unit) || IsAnySuspended(); });
+    EXPECT_TRUE(IsAnySuspended());
+    LeaveAfterAPing(debugger);
+    RunForAWhileUntil([=] { return !IsActive(unit); });
+    EXPECT_EQ(Get(unit, 1), kSteps);
+}
+
+// He sees the call stand, and goes. The second one is that of a clone.
+TEST_F(MarksLeftBehind, WhileACallStands)
+{
+    constexpr uint32_t kCalls[] = {3, 4};  // nodes of the caller
+    Load("triples.kq");
+    Gexon* const caller = Load("watched.kq");
+    caller->SetPurgeability(false);
+    ExpectToBeUsable("its first run, which makes its calls known", caller, 6);
+    for (const uint32_t call : kCalls) {
+        PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
+        debugger.SayOf(Debug(debugger, "watched.kq").ref, kFPSetCallerFlags, "", {kCallSuspends, call});
+        debugger.Say(kFPPing);
+        (void)HearUntil(debugger, kFPPingReply);
+        ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+        RunForAWhileUntil([=] { return !IsActive(caller) || IsAnySuspended(); });
+        EXPECT_TRUE(IsAnySuspended()) << call;
+        LeaveAfterAPing(debugger);
+        RunForAWhileUntil([=] { return !IsActive(caller); });
+        EXPECT_FALSE(IsActive(caller)) << call;
+        ExpectToBeUsable("call " + std::to_string(call) + " stood", caller, 6);
+    }
 }
 
 TEST_F(MarksLeftBehind, ByHosts)

@@ -1,9 +1,9 @@
 // Programs that don't look whether they are stopped, as in a long call of a library: only who takes them apart waits for that, and all
 // others go on.
-#include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
 #include "exec/calls/ResetList.h"
+#include "host/TalkingHost.h"
 #include "platform/Clock.h"
 #include "remotecall/TSServer.h"
 #include "server/AsyncRef.h"
@@ -123,36 +123,43 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
 }
 
 // He would take the program apart, and hear nothing; nor would the next one be let in.
-TEST_F(DeafPrograms, KeepNoHostWhoCleansUp)
+TEST_F(DeafPrograms, KeepNoHostWhoCleansUpOrClosesThem)
 {
-    using Host = DebuggingHost<TalkingHost>;
+    const struct { int32_t command, answer; } ways[] = {{kOpCleanUpTestSet, kOpCleanedUpTestSet}, {kOpCloseApp, kOpCloseAppAck}};
     Play([&] {
-        const Gexon* deaf = nullptr;
-        OnMainLoop([&] {
-            deaf = Load("deaf.kq");
-            EXPECT_EQ(ContextRunKQ(const_cast<Gexon*>(deaf), 0, 0, 0), kNoErr);
-        });
-        Until([&] { return HasBegun(deaf); });
-        {
-            Host host(PortForHosts());
-            host.Tell(kOpCleanUpTestSet, "");
-            std::atomic<bool> isAnswered = false;
-            std::thread clock([&] {
-                for (; !isAnswered; std::this_thread::sleep_for(std::chrono::milliseconds(20)))
-                    if (IsResetInProgress())
-                        AdvanceClock(31'000);
+        for (const auto& way : ways) {
+            Gexon* deaf = nullptr;
+            OnMainLoop([&] {
+                deaf = Load("deaf.kq");
+                EXPECT_EQ(ContextRunKQ(deaf, 0, 0, 0), kNoErr);
             });
-            EXPECT_EQ(host.Await(kOpCleanedUpTestSet).error, kWrongStateErr);
-            isAnswered = true;
-            clock.join();
+            Until([&] { return HasBegun(deaf); });
+            const auto close = [&](TalkingHost& host) {
+                constexpr uint32_t kHostChannel = 7;
+                host.Tell(kOpAttach, Counted(Counted("deaf.kq")), kHostChannel);
+                const uint32_t channel = host.HearUntil(kOpAttachAck).targetChannel;
+                host.Tell(way.command, "", kHostChannel, channel);
+                return MgErr(host.HearUntil(way.answer).error);
+            };
+            {
+                TalkingHost host(PortForHosts());
+                std::atomic<bool> isAnswered = false;
+                std::thread clock([&] {
+                    for (; !isAnswered; std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+                        if (IsResetInProgress())
+                            AdvanceClock(31'000);
+                });
+                EXPECT_EQ(close(host), kWrongStateErr) << way.command;
+                isAnswered = true;
+                clock.join();
+            }
+            TalkingHost next(PortForHosts());
+            OnMainLoop([&] {
+                EXPECT_TRUE(HasBegun(deaf));
+                LetEnd(deaf);
+            });
+            EXPECT_EQ(close(next), kNoErr) << way.command;
+            OnMainLoop([] { EXPECT_FALSE(GetMyComputerJQContext()->FirstKQ()); });
         }
-        Host next(PortForHosts());
-        OnMainLoop([&] {
-            EXPECT_TRUE(HasBegun(deaf));
-            LetEnd(deaf);
-        });
-        next.Tell(kOpCleanUpTestSet, "");
-        EXPECT_EQ(next.Await(kOpCleanedUpTestSet).error, kNoErr);
-        OnMainLoop([] { EXPECT_FALSE(GetMyComputerJQContext()->FirstKQ()); });
     });
 }

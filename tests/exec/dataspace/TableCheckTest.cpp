@@ -61,6 +61,16 @@ TEST(TableCheck, TakesUnusualLayouts)
              unit.Panel(0).opTmi = unit.Add(GetiL());
          }},
         {"an element that nobody connects, without a pointer", [](CheckedKQ& unit) { unit.Panel(2).connNum = -1, unit.Panel(2).valueSlot = 0; }},
+        {"a run that never begins by itself, for which an element has no pointer", [](CheckedKQ& unit) {
+             unit.isSubroutine = true;
+             unit.Init().countE = 1;
+             unit.Panel(0).valueSlot = 0;
+         }},
+        {"the same of a global", [](CheckedKQ& unit) {
+             unit.Header()->unitType = kGlobalKQ;
+             unit.Init().countE = 1;
+             unit.Panel(0).valueSlot = 0;
+         }},
         {"an output in the place of an input", [](CheckedKQ& unit) {
              unit.Panel(2).flags = kFPDCOBound | 0;
              unit.Panel(2).valueSlot = unit.Panel(0).valueSlot;
@@ -143,6 +153,7 @@ TEST(TableCheck, SaysWhatDoesNotFit)
         {"the lists", "too long", [](CheckedKQ& unit) { unit.Init().countC = 100000; }},
         {"the lists", "a negative count", [](CheckedKQ& unit) { unit.Init().countB = -2, unit.Init().countC = 3; }},
         {"the lists", "more to copy out than there are", [](CheckedKQ& unit) { unit.Init().copyOutCountD = 5; }},
+        {"the pointer of panel element 0", "a run would begin with a value that its code doesn't find", [](CheckedKQ& unit) { unit.Init().countE = 1, unit.Panel(0).valueSlot = 0; }},
         {"the call record", "over the elements", [](CheckedKQ& unit) { unit.Init().paramTablePlace = TestKQ::kElements; }},
         {"the number of panel element 0", "it is another's", [](CheckedKQ& unit) { unit.Panel(0).dcoIdx = 1; }},
         {"the record of panel element 1", "that of another element", [](CheckedKQ& unit) { unit.Panel(1).statusOffset = unit.Panel(0).statusOffset; }},
