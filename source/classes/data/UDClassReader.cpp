@@ -5,6 +5,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include <algorithm>
 #include <cstring>
 
 // -- Binary
@@ -118,21 +119,29 @@ JQContext* UDClassReader_XML::GetContext() const { return const_cast<JQContext*>
 
 // -- Values that stay as they are
 
+// In pieces: the size may be that of no data at all.
+static void CopyBytes(UDClassReader* reader, JQDataWriter* writer, uint32_t size)
+{
+    uint8_t piece[1024];
+    while (size && !reader->GetError() && !writer->GetError()) {
+        const uint32_t part = std::min<uint32_t>(size, sizeof piece);
+        reader->ReadBytes(piece, part);
+        if (!reader->GetError())
+            writer->WriteBytes(piece, part);
+        size -= part;
+    }
+}
+
 static MgErr CopyLevelBlocks(UDClassReader* reader, JQDataWriter* writer, uint32_t levels)
 {
-    MgErr err = kNoErr;
     while (levels-- && !reader->GetError() && !writer->GetError()) {
         const int32_t size = reader->ReadSize();
         if (size < 0)
             return kCorruptErr;
         writer->WriteI32(size);
-        const AutoDSPtr<void*> bytes(err || !size ? nullptr : DSNewPtr(size));
-        err = size && !bytes ? kMemErr : err;
-        reader->ReadBytes(bytes, size);
-        if (bytes && !reader->GetError())
-            writer->WriteBytes(bytes, size);
+        CopyBytes(reader, writer, uint32_t(size));
     }
-    return err;
+    return kNoErr;
 }
 
 MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels)

@@ -28,13 +28,14 @@ static UPtr SetAllocation(UPtr data, LargeAllocation* raw, uint32_t rawSize)
     return MarkEnd(data);
 }
 
-UPtr NewLargeData(uint32_t size)
+// allocate(alignment, size) may disregard the alignment: there is room for it.
+template <class Allocate> static UPtr MakeLargeData(uint32_t size, Allocate allocate)
 {
     uint32_t alignment = AlignmentFor(size);
     uint32_t rawSize = (size + alignment + 12 + 7) & ~7u;
     if (rawSize <= size)
         return nullptr;
-    const auto raw = static_cast<LargeAllocation*>(AllocateOrUseReserve(rawSize, [=] { return memalign(alignment, rawSize); }));
+    const auto raw = static_cast<LargeAllocation*>(AllocateOrUseReserve(rawSize, [=] { return allocate(alignment, rawSize); }));
     if (!raw)
         return nullptr;
     uint32_t count = size % 8 == 0 ? 8 : size % 8 == 4 ? 4 : 0;
@@ -42,6 +43,19 @@ UPtr NewLargeData(uint32_t size)
     auto data = reinterpret_cast<UPtr>(elements - count);
     HeaderOf(data)->size = size;
     return SetAllocation(data, raw, rawSize);
+}
+
+UPtr NewLargeData(uint32_t size) { return MakeLargeData(size, memalign); }
+
+// Fresh memory is zero already: the C library knows that, and doesn't touch what may never be used.
+UPtr NewClearData(uint32_t size)
+{
+    if (size > kSmallData)
+        return MakeLargeData(size, [](uint32_t, uint32_t rawSize) { return calloc(1, rawSize); });
+    const UPtr data = NewData(size);
+    if (data)
+        memset(data, 0, size);
+    return data;
 }
 
 static UPtr MoveToNewData(UPtr data, uint32_t size)

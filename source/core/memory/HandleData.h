@@ -27,6 +27,7 @@ inline UPtr AllocationOf(UPtr data)
 }
 
 UPtr NewLargeData(uint32_t size);
+UPtr NewClearData(uint32_t size);  // all zero
 
 // Null when memory is exhausted.
 inline UPtr NewData(uint32_t size)

@@ -115,10 +115,10 @@ static MgErr StoreNew(UHandle& variable, UHandle handle)
     return handle ? kNoErr : kMemErr;
 }
 
-UHandle DSNewHandle(uint32_t size)
+static UHandle NewHandle(uint32_t size, UPtr (*newData)(uint32_t size))
 {
     UHandle handle = NewMaster();
-    UPtr data = handle ? NewData(size) : nullptr;
+    UPtr data = handle ? newData(size) : nullptr;
     if (!data)
         return GiveUpHandle(handle, size);
     *handle = data;
@@ -126,13 +126,8 @@ UHandle DSNewHandle(uint32_t size)
     return handle;
 }
 
-UHandle DSNewHClr(uint32_t size)
-{
-    UHandle handle = DSNewHandle(size);
-    if (handle)
-        memset(*handle, 0, size);
-    return handle;
-}
+UHandle DSNewHandle(uint32_t size) { return NewHandle(size, NewData); }
+UHandle DSNewHClr(uint32_t size) { return NewHandle(size, NewClearData); }
 
 void* DSNewPtr(uint32_t size) { return NewPointer(size, false); }
 void* DSNewPClr(uint32_t size) { return NewPointer(size, true); }

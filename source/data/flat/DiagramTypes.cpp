@@ -178,11 +178,8 @@ static MgErr ConvertDatum(const TDR& td, LStrHandle data, LStrHandle* newData, c
 {
     const uint32_t from = toVersion4 ? kFlatDataVersion : kOldFlatDataVersion, to = toVersion4 ? kOldFlatDataVersion : kFlatDataVersion;
     TempDatum datum;
-    datum.InitToRead(td, uint32_t(LHStrLen(data)));
-    if (!datum.GetData())
-        return kMemErr;
-    if (UnFlattenFromLStr(data, td, datum.GetData(), context, from, true, GetNonSwappingEndianizer(), nullptr, false))
-        return kArgErr;
+    if (const MgErr err = datum.Read(td, data, context, from))
+        return err == kMemErr ? err : kArgErr;
     return FlattenInLStrCore(newData, td, datum.GetData(), to, 0, GetNonSwappingEndianizer());
 }
 

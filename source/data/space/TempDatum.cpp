@@ -1,5 +1,6 @@
 #include "data/space/TempDatum.h"
 #include "core/memory/MemoryManager.h"
+#include "data/space/FlatString.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <utility>
@@ -19,12 +20,24 @@ void TempDatum::Init(const TDR& type, int32_t size)
         (void)Release(true);
 }
 
-void TempDatum::InitToRead(const TDR& type, uint32_t flatSize)
+MgErr TempDatum::Read(const TDR& type, LStrHandle flat, const JQContext* context, uint32_t version)
 {
-    if (RoomForData(flatSize).Take(RoomOfDefaultValue(*type.GetTDImpPtr())))
-        Init(type);
-    else
+    const auto read = [&](void* datum) {
+        return UnFlattenFromLStr(flat, type, datum, context, version, true, GetNonSwappingEndianizer(), nullptr, false);
+    };
+    const auto size = uint32_t(LHStrLen(flat));
+    const double room = RoomOfDefaultValue(*type.GetTDImpPtr());
+    (void)Release(true);
+    MgErr err = RoomForData(size).Take(room) ? kNoErr : kMemErr;
+    if (!err && RoomForData::IsMuch(room, size))
+        err = read(nullptr);  // before it is made, whether they are there
+    if (err)
+        return err;
+    Init(type);
+    err = m_data ? read(m_data) : kMemErr;
+    if (err)
         (void)Release(true);
+    return err;
 }
 
 int32_t TempDatum::Release(int32_t deflate)

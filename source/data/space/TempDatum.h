@@ -1,5 +1,6 @@
 // A datum of any type for a moment, with the type's default value. Small ones need no allocation.
 #pragma once
+#include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
 
 class TempDatum {
@@ -11,9 +12,9 @@ public:
 
     // Size 0 is that of the type. Without memory there are no data. Releases what it held before.
     void Init(const TDR& type, int32_t size = 0);
-    // For a type that came along with flattened data of that size. Without data when it makes room for far more than those need: some
-    // bytes can declare a text of 2 GB.
-    void InitToRead(const TDR& type, uint32_t flatSize);
+    // Reads flattened data, with their sizes, of a type that came along with them. The type may ask for far more room than they need: some
+    // bytes can declare a text of 2 GB. Without data after an error.
+    [[nodiscard]] MgErr Read(const TDR& type, LStrHandle flat, const JQContext* context, uint32_t version);
     void* GetData() const { return m_data; }
     // With deflate also what the datum holds: without it, somebody else has taken that over. The bytes released;
     // kArgErr: there is none.

@@ -48,10 +48,7 @@ MgErr SwapGDataWithJqVariant(void* datum, const DSTM* map, uint32_t index, JqVar
 static MgErr ReadFlatDatum(LStrHandle flat, const TDR& type, JqVariant** variant, const JQContext* context)
 {
     TempDatum datum;
-    datum.InitToRead(type, uint32_t(LHStrLen(flat)));
-    if (!datum.GetData())
-        return kMemErr;
-    const MgErr err = UnFlattenFromLStr(flat, type, datum.GetData(), context, kFlatDataVersion, true, GetNonSwappingEndianizer(), nullptr, false);
+    const MgErr err = datum.Read(type, flat, context, kFlatDataVersion);
     return err || !variant ? err : SetJqVariantSlotContents(variant, datum.GetData(), type);
 }
 

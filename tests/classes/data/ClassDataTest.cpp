@@ -7,6 +7,8 @@
 #include "data/xml/XMLDataWriter.h"
 #include "hyx/BinaryText.h"
 #include "hyx/jq/LStrText.h"
+#include "support/CallCosts.h"
+#include "support/DebugLines.h"
 #include "support/Each.h"
 #include "support/EngineThread.h"
 #include "support/Texts.h"
@@ -191,6 +193,43 @@ TEST_F(ClassDataTest, InVariantsHaveNoDefaultDataBeforeTheyAreRead)
     (void)reader.ReadData(GetJqVariantTD(), &read, 1);
     EXPECT_EQ(reader.GetError(), kCorruptErr);  // the data are missing; not: no memory
     EXPECT_EQ(read, nullptr);
+}
+
+// Of a class that isn't there, whose data are kept as they stand.
+TEST_F(ClassDataTest, OfStrangersMakesNoRoomForWhatIsMissing)
+{
+    const std::string bytes = Record("Stranger.jqclass", {kOne}, {}) + I32(0x10000000) + I32(5);
+    UDClassInstPtr value;
+    MgErr err = kNoErr;
+    const CallCosts costs = CostsOf([&] { err = Read(bytes, TDRUDClassInst::ConstructUltBaseClass(), &value); });
+    EXPECT_NE(err, kNoErr);
+    EXPECT_LT(costs.bytes, 0x100000u);
+    value.Deflate(false);
+}
+
+TEST_F(ClassDataTest, ComesBackOrIsRefused)
+{
+    RunSequences(20, [this](Sequence& random) {
+        const DebugLines lines;
+        OMUDClass* const classes[] = {m_a, m_b, m_c};
+        OMUDClass* const cls = random.OneOf(classes);
+        UDClassInstPtr value = Value(cls, {}), back;
+        for (uint32_t i = 0; i < cls->GetAllLvlTDR().GetNumElts(); i++)
+            static_cast<int32_t*>(value.GetData())[i] = random.OneIn(2) ? 0 : int32_t(random.Below(UINT32_MAX));
+        const std::string bytes = Written(cls->GetInstanceType(), value);
+        EXPECT_EQ(Read(bytes, m_a->GetInstanceType(), &back), kNoErr);
+        EXPECT_EQ(Speeds(back), Speeds(value));
+        for (int damages = 0; damages < 20; damages++) {
+            std::string damaged = bytes;
+            for (uint32_t left = 1 + random.Below(3); left; left--)
+                damaged[random.Below(uint32_t(damaged.size()))] = char(random.OneIn(3) ? 0xFF : random.Below(256));
+            damaged.resize(random.OneIn(4) ? random.Below(uint32_t(damaged.size())) : damaged.size());
+            ExpectLittle("an object", damaged.size(), 0, [&] { (void)Read(damaged, m_a->GetInstanceType(), &back); });
+            EXPECT_TRUE(back);  // programs go on with it
+        }
+        back.Deflate(false);
+        value.Deflate(false);
+    });
 }
 
 TEST_F(ClassDataTest, ThatDoesntFitLeavesADefaultValue)

@@ -1,7 +1,7 @@
 // Random records of variants that ask for much: types that share their parts again and again, sizes that nothing stands
 // behind. A long run shows the slowest, too.
-#include "core/memory/MemoryManager.h"
 #include "data/space/CompareData.h"
+#include "support/CallCosts.h"
 #include "support/DebugLines.h"
 #include "support/Sequences.h"
 #include "types/core/variants/JqVariantInterface.h"
@@ -14,9 +14,6 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/texts/TDString.h"
-#include <cstdio>
-#include <cstdlib>
-#include <ctime>
 #include <random>
 
 namespace {
@@ -89,54 +86,46 @@ private:
 };
 }  // namespace
 
-static uint32_t MemoryInUse()
+// What can be read can be used, too.
+static void Use(JqVariant* read)
 {
-    uint32_t bytes = 0;
-    DSMemStats2(nullptr, nullptr, nullptr, &bytes, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-    return bytes;
-}
-
-// Whether it can be read. Then everything else can be done with it, too.
-static bool Use(const std::string& record)
-{
-    JqVariant *read = nullptr, *copy = nullptr;
-    const uint32_t before = MemoryInUse();
-    const bool isRead = !ReadFlatData(GetJqVariantTD(), DigitsOf(record.data(), record.size()).c_str(), &read, 1);
-    EXPECT_LT(MemoryInUse() - before, RoomForData::kUnchecked * 1.25 + 20 * record.size());
-    if (isRead) {
-        EXPECT_EQ(JqVariantCopy(read, &copy), kNoErr);
-        EXPECT_EQ(JqVariantCompare(read, copy), 0);
-        EXPECT_EQ(GetJqVariantTD().VerifyData(&read, nullptr) & ~0x1080, 0);  // bounded arrays count as wrong there
-        PreflightOutputBuf counter;
-        JQDataWriter writer(&counter, kThisVersion, GetNonSwappingEndianizer());
-        WriteJqVariant(&writer, copy);
-        EXPECT_EQ(writer.GetError(), kNoErr);
-    }
-    JqVariantDestroy(read);
+    JqVariant* copy = nullptr;
+    EXPECT_EQ(JqVariantCopy(read, &copy), kNoErr);
+    EXPECT_EQ(JqVariantCompare(read, copy), 0);
+    EXPECT_EQ(GetJqVariantTD().VerifyData(&read, nullptr) & ~0x1080, 0);  // bounded arrays count as wrong there
+    PreflightOutputBuf counter;
+    JQDataWriter writer(&counter, kThisVersion, GetNonSwappingEndianizer());
+    WriteJqVariant(&writer, copy);
+    EXPECT_EQ(writer.GetError(), kNoErr);
     JqVariantDestroy(copy);
-    return isRead;
 }
 
+// What is refused is refused before there is room for it. What isn't has the room that its type asks for.
 TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
 {
     const AlignedTypes types;
     SetCompareDataTDRProc(CompareDataTDR);
-    [[maybe_unused]] const bool soak = SoakTime().has_value();
 #ifdef __SANITIZE_ADDRESS__
-    if (!soak)
+    if (!SoakTime())
         GTEST_SKIP() << "the sanitizer fails under the emulator when many large blocks come and go";
 #endif
     int32_t sound = 0;
     for (Rounds rounds(300); rounds.GoOn();) {
-        const uint32_t round = rounds.Count() - 1;
+        const uint32_t round = rounds.Count();
         SCOPED_TRACE(round);
         DebugLines lines;
-        const std::string record = HostileRecords(round).Next();
-        const std::clock_t start = std::clock();
-        sound += Use(record);
-        const double seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
-        if (soak && seconds > 0.5)
-            std::fprintf(stderr, "record %d of %u bytes: %.1f s\n", int(round), unsigned(record.size()), seconds);
+        const std::string record = HostileRecords(round).Next(), digits = DigitsOf(record.data(), record.size());
+        JqVariant* read = nullptr;
+        MgErr err = kNoErr;
+        const CallCosts costs = CostsOf([&] { err = ReadFlatData(GetJqVariantTD(), digits.c_str(), &read, 1); });
+        EXPECT_LT(costs.bytes, 0x100000 + 100 * record.size() + (err ? 0 : size_t(RoomForData::kUnchecked * 1.25)));
+        if (SoakTime()) {
+            EXPECT_LT(costs.seconds, 1);
+        }
+        if (!err)
+            Use(read);
+        sound += !err;
+        JqVariantDestroy(read);
     }
     EXPECT_GT(sound, 0);
     SetCompareDataTDRProc(nullptr);

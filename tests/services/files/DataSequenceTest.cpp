@@ -8,12 +8,11 @@
 #include "services/files/Datalogs.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
-#include "support/LeakCheck.h"
+#include "support/CallCosts.h"
 #include "support/Sequences.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
-#include <ctime>
 #include <functional>
 
 namespace {
@@ -115,18 +114,10 @@ private:
 
 class DataSequenceTest : public FilesFixture {
 protected:
-    // One call of a program with so many bytes. The sanitizers' own costs are no matter of the engine.
-    template <class Call> void Costs(const char* what, size_t bytes, Call call)
+    // One call of a program with so many bytes, which may say that there are variants of types that ask for room.
+    template <class Call> static void Costs(const char* what, size_t bytes, Call call)
     {
-        const std::clock_t start = std::clock();
-        const size_t before = BytesInUse();
-        call();
-        const double seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
-#ifndef __SANITIZE_ADDRESS__
-        EXPECT_LT(BytesInUse(), before + 100 * bytes + size_t(RoomForData::kUnchecked * 1.25)) << what << " of " << bytes << " bytes";
-#endif
-        if (SoakTime() && seconds > 1)
-            ADD_FAILURE() << what << " took " << seconds << " s for " << bytes << " bytes";
+        ExpectLittle(what, bytes, size_t(RoomForData::kUnchecked * 1.25), call);
     }
 
     void ThroughText(const SomeKind& kind, const std::string& flat)

@@ -2,12 +2,15 @@
 #include "core/JQExcept.h"
 #include "services/strings/MatchPattern.h"
 #include "services/strings/RegularExpressions.h"
+#include "services/strings/TimeValues.h"
 #include "services/strings/Tokenizer.h"
 #include "services/strings/ValueFormatter.h"
 #include "services/strings/ValueScanner.h"
+#include "support/CallCosts.h"
 #include "support/DebugLines.h"
 #include "support/Texts.h"
 #include "text/times/TimeManager.h"
+#include "text/times/TimeRoutines.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
@@ -26,7 +29,7 @@ protected:
         return text;
     }
 
-    std::mt19937 m_random{42};
+    std::mt19937 m_random{SoakTime() ? std::random_device()() : 42};
 };
 
 struct SomeValue {
@@ -50,24 +53,59 @@ TEST_F(RandomText, FormatsAndScansWithoutHarm)
     length.SetUnits(TDRUnits(units));
     const TDR types[] = {GetiB(), GetuQ(), GetfD(), GetcS(), TDRFloat32(length), GetBoolTD(), GetStringTD(), GetPathTD(), GetATime128TD(),
                          TDRUInt8(TDREnum(TDWEnum() << "on" << "online"), nullptr)};
-    for (int round = 0; round < 4000; round++) {
+    for (Rounds rounds(4000); rounds.GoOn();) {
         const std::string format = Make("%%%%$-+^0#._{}<>lbdefgopstTuxYHMSm[]\\;,129 ", 14);
         const std::string text = Make("0123456789.,-+ eEikmonlinetruTRUEfF/:\n\r\t", 20);
         for (const TDR& type : types) {
             SomeValue value(type);
-            const int32_t left = ScanSingleValue(type, format, text, nullptr, value.bytes);
-            EXPECT_TRUE(left >= 0 && left <= int32_t(text.size())) << format;
-            std::string made;
-            EXPECT_LE(FormatValue(type, value.bytes, format, &made), kMemErr) << format;
+            ExpectLittle(format, format.size() + text.size(), 0, [&] {
+                const int32_t left = ScanSingleValue(type, format, text, nullptr, value.bytes);
+                EXPECT_TRUE(left >= 0 && left <= int32_t(text.size())) << format;
+                std::string made;
+                EXPECT_LE(FormatValue(type, value.bytes, format, &made), kMemErr) << format;
+            });
         }
+    }
+}
+
+// Any bits may be a date.
+TEST_F(RandomText, DatesAreWritten)
+{
+    TimeMgrInit();
+    for (Rounds rounds(2000); rounds.GoOn();) {
+        const LText format(Make("%%%%%%%%<>#123.aAbBcdDHIjmMpSTuUwWxXyYzZ: ", 24));
+        ATime128 time = ATime128::FromParts(int64_t(uint64_t(m_random()) << 32 | m_random()) >> m_random() % 64, m_random());
+        ExpectLittle(format.Str(), format.Str().size(), 0, [&] {
+            LText text;
+            (void)FormatDateTimeString(format.h, kTimeStampCode, &time, int32_t(m_random() % 2), &text.h);
+        });
+    }
+}
+
+TEST_F(RandomText, IsSearchedAndReplacedInTime)
+{
+    for (Rounds rounds(300); rounds.GoOn();) {
+        const LText pattern(Make("abc()[]{}*+?|.^$\\wdsb12,:=!<>", 12)), with(Make("ab$1{}2\\", 6));
+        const std::string text = Make(m_random() % 2 ? "ab" : "abc 12,\n", 2000);
+        ExpectLittle(pattern.Str() + " in " + text, text.size(), 0, [&] {
+            const LText subject(text);
+            Int32ArrayHandle offsets = nullptr;
+            (void)MatchRegExp(pattern.h, subject.h, int32_t(m_random() % 2), int32_t(m_random() % 2), 0, 0, &offsets);
+            DSDisposeHandle(offsets);
+        });
+        ExpectLittle(pattern.Str() + " replaced in " + text, text.size(), 0, [&] {
+            LText subject(text);
+            (void)RegExpReplace(pattern.h, with.h, &subject.h, 0, 0, 0, 0, true, nullptr, nullptr);
+        });
     }
 }
 
 // Both take the first place where there is a match, and there the longest of each item that lets the others match.
 TEST_F(RandomText, IsMatchedAsByRegularExpressions)
 {
-    int32_t compared = 0;
-    for (int round = 0; round < 200; round++) {
+    uint32_t compared = 0;
+    Rounds rounds(200);
+    while (rounds.GoOn()) {
         std::string pattern;
         for (uint32_t items = 1 + m_random() % 9; items; items--) {
             static constexpr const char* kItems[] = {"a", "b", ".", "[ab]", "[^a]", "[a-c]"};
@@ -92,7 +130,7 @@ TEST_F(RandomText, IsMatchedAsByRegularExpressions)
         }
         DSDisposeHandle(offsets);
     }
-    EXPECT_GT(compared, 130);
+    EXPECT_GT(compared, rounds.Count() / 2);
 }
 
 TEST_F(RandomText, IsCutToTheEnd)

@@ -1,5 +1,6 @@
 #include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/DataContent.h"
+#include <cstring>
 
 void EmptyDatum(const TDR& type, void* datum)
 {
@@ -8,4 +9,29 @@ void EmptyDatum(const TDR& type, void* datum)
     ReleaseDatum(type, datum);
     if (HoldsClasses(*type.GetTDImpPtr()))
         (void)type.InflateDefData(datum, false, true);  // without memory it stays empty
+}
+
+const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size)
+{
+    const uint8_t* at = datum;
+    for (uint64_t word; end - at >= ptrdiff_t(sizeof word); at += sizeof word)
+        if (memcpy(&word, at, sizeof word), word)
+            break;
+    while (at < end && !*at)
+        at++;
+    const uint32_t clear = uint32_t(at - datum);
+    return clear < size ? datum : datum + clear / size * size;
+}
+
+int32_t ReleaseData(const TDImp& type, void* first, uint32_t count)
+{
+    const uint32_t size = type.DataSizeCore(nullptr);
+    int32_t released = 0;
+    if (!first || !size || !type.DataShape(kShapeHoldsHandles))
+        return released;  // there may be a billion data without handles
+    auto* const data = static_cast<uint8_t*>(first);
+    const uint8_t* const end = data + count * size;
+    for (const uint8_t* datum = data; (datum = FirstInUse(datum, end, size)) < end; datum += size)
+        released += type.DeflateData(data + (datum - data), data + (datum - data) + size, true);
+    return released;
 }

@@ -8,15 +8,10 @@ inline void ReleaseDatum(const TDR& type, void* datum) { (void)type.DeflateDatum
 // For a datum that a program goes on with: its handles are released, and objects are their class's default.
 void EmptyDatum(const TDR& type, void* datum);
 
+// Of data of that size, one after the other, the first that isn't all zero, or their end. The others hold nothing, and there may be
+// millions of them.
+const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size);
+
 // So many, one after the other. The bytes released.
-inline int32_t ReleaseData(const TDImp& type, void* first, uint32_t count)
-{
-    const uint32_t size = type.DataSizeCore(nullptr);
-    int32_t released = 0;
-    if (!first || !size || !type.DataShape(kShapeHoldsHandles))
-        return released;  // there may be a billion data without handles
-    for (auto* datum = static_cast<uint8_t*>(first); count; count--, datum += size)
-        released += type.DeflateData(datum, datum + size, true);
-    return released;
-}
+int32_t ReleaseData(const TDImp& type, void* first, uint32_t count);
 inline int32_t ReleaseData(const TDR& type, void* first, uint32_t count) { return type ? ReleaseData(*type.GetTDImpPtr(), first, count) : 0; }

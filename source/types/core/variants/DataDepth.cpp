@@ -1,4 +1,5 @@
 #include "types/core/variants/DataDepth.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/DataContent.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/containers/StridedData.h"
@@ -12,8 +13,9 @@ static int32_t LevelsInElements(const TDImp& element, const uint8_t* data, int32
 {
     int32_t levels = 0;
     const int32_t size = element.DataSizeCore(nullptr);
-    for (int32_t i = 0; i < count; i++)
-        levels = std::max(levels, LevelsOfVariants(element, data + i * size));
+    const uint8_t* const end = data + count * size;
+    for (const uint8_t* datum = data; datum < end; datum = FirstInUse(datum + size, end, size))  // none has fewer levels than an empty one
+        levels = std::max(levels, LevelsOfVariants(element, datum));
     return levels ? levels + 1 : 0;
 }
 

@@ -27,6 +27,14 @@ public:
     explicit RoomForData(uint32_t inputSize) : m_limit(std::max(kUnchecked, kLargestGrowth * inputSize)) {}
     [[nodiscard]] bool Take(double bytes) { return (m_taken += bytes) <= m_limit; }
 
+    // More than data from so many bytes can need, unless they have a bounded or fixed size: a few bytes can ask for any memory. Who would make
+    // it looks first whether the data are there at all.
+    static bool IsMuch(double bytes, uint32_t inputLeft)
+    {
+        constexpr double kSmall = 0x4000;
+        return bytes > kSmall && bytes > kLargestGrowth * inputLeft;
+    }
+
 private:
     // Data lie in at most so many times the bytes of the input: single bytes, each at the largest alignment, or in a text of its own.
     static constexpr double kLargestGrowth = 16;

@@ -4,6 +4,7 @@
 #include "platform/StackRoom.h"
 #include "types/core/saved/TDDataReader.h"
 #include "types/core/TDHooks.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/saved/TMTypeList.h"
 
 JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options)
@@ -89,4 +90,33 @@ bool JQDataReader::TakeRoom(double bytes)
     if (!m_room)
         m_room = &m_ownRoom.emplace(GetBuffer()->GetSize());
     return m_room->Take(bytes);
+}
+
+// Of a file only the next bytes are at hand: its readers have to do with the limit.
+bool JQDataReader::MustLookAhead(double room, bool holdsBoundedData)
+{
+    InputBuf& buffer = *GetBuffer();
+    if ((!holdsBoundedData && !RoomForData::IsMuch(room, 0)) || buffer.GetBytesRead() < m_knownTo || m_dataOptions->collectIndices)
+        return false;
+    const uint32_t left = buffer.GetSize() - buffer.GetBytesRead();
+    return (holdsBoundedData || RoomForData::IsMuch(room, left)) && buffer.Has(left);
+}
+
+bool JQDataReader::TakeRoomFor(const TDImp& type, int32_t count, void (*passOverRest)(JQDataReader* reader))
+{
+    const double room = count * RoomOfDefaultValue(type);
+    if (!TakeRoom(room))
+        return false;
+    if (MustLookAhead(room, passOverRest && HoldsBoundedData(type))) {
+        const uint32_t start = GetBuffer()->GetBytesRead();
+        MemInputBuf rest(GetBuffer()->Next(), GetBuffer()->GetSize() - start);
+        JQDataReader ahead(m_dataOptions, &rest, GetEndianizer(), m_options);
+        ahead.m_nesting = m_nesting;
+        ahead.ReadData(TDR(&type), nullptr, count);
+        if (passOverRest)
+            passOverRest(&ahead);
+        SetError(ahead.GetError());
+        m_knownTo = start + rest.GetBytesRead();
+    }
+    return !GetError();
 }

@@ -30,6 +30,8 @@ public:
     int32_t ReadData(const TDR& type, void* datum, int32_t count);
     // For whoever makes room for data before they are read. False: too much for this input.
     [[nodiscard]] bool TakeRoom(double bytes);
+    // For so many data of the type, and what passOverRest reads behind them. False, with an error: they aren't there.
+    [[nodiscard]] bool TakeRoomFor(const TDImp& type, int32_t count, void (*passOverRest)(JQDataReader* reader) = nullptr);
     void ShareRoom(RoomForData* room) { m_room = room; }  // with others who read the same input; it has to outlive the reader
 
 protected:
@@ -39,9 +41,11 @@ private:
     friend class JQDataReaderNesting;
     TDR ReadOldTD();
     TDR ReadTDByIndex();
+    bool MustLookAhead(double room, bool holdsBoundedData);
 
     int32_t m_options;
     int32_t m_nesting = 0;
+    uint32_t m_knownTo = 0;  // what lies before has been read over: it is there
     RoomForData* m_room = nullptr;
     std::optional<RoomForData> m_ownRoom;
     std::optional<JQDataOptions> m_ownOptions;

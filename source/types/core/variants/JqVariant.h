@@ -180,6 +180,7 @@ int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, int3
 // The flattened form: the version, the type, the value and the attributes. Null is an empty variant.
 uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant);    // the bytes written
 uint32_t MeasureJqVariant(JQDataWriter* writer, const JqVariant* variant);  // what WriteJqVariant would write
+[[nodiscard]] MgErr PassOverJqVariant(JQDataReader* reader);                // reads one that nobody wants
 
 // The type of a datum that holds a JqVariant*, or null for the empty variant.
 const TDR& GetJqVariantTD();

@@ -51,7 +51,8 @@ static bool IsVersion(uint32_t stamp)
     return major > 7 && stage >= 2 && stage <= 8 && stage % 2 == 0;
 }
 
-MgErr JqVariant::Read(JQDataReader* reader)
+// Calls readParts() with the version that the record says.
+template <class ReadParts> static MgErr ReadRecord(JQDataReader* reader, ReadParts readParts)
 {
     const uint32_t stamp = reader->ReadU32();
     if (const MgErr err = reader->GetError())
@@ -60,15 +61,40 @@ MgErr JqVariant::Read(JQDataReader* reader)
     if (!hasVersion && stamp < kLengthSize)
         return kCorruptErr;
     const JQDataReaderVersionScope scope(reader, hasVersion ? stamp : kVersionOfLengthRecords);
+    return readParts();
+}
+
+MgErr JqVariant::Read(JQDataReader* reader)
+{
     JqVariant read;
-    MgErr err = read.ReadValue(reader);
-    if (!err)
-        err = read.ReadAttributes(reader);
-    if (!err && read.m_levels > kMaxLevelsInVariant)
-        err = kCorruptErr;
-    if (!err)
-        Swap(read);
-    return err;
+    const MgErr err = ReadRecord(reader, [&] {
+        const MgErr valueErr = read.ReadValue(reader);
+        return valueErr ? valueErr : read.ReadAttributes(reader);
+    });
+    if (err || read.m_levels > kMaxLevelsInVariant)
+        return err ? err : kCorruptErr;
+    Swap(read);
+    return kNoErr;
+}
+
+static void PassOverAttributes(JQDataReader* reader)
+{
+    int32_t left = reader->ReadI32();
+    if (left < 0)
+        reader->SetError(kCorruptErr);
+    for (; left > 0 && !reader->GetError(); --left) {
+        reader->Skip(reader->ReadU32());
+        reader->ReadData(GetJqVariantTD(), nullptr, 1);
+    }
+}
+
+MgErr PassOverJqVariant(JQDataReader* reader)
+{
+    return ReadRecord(reader, [=] {
+        reader->ReadData(reader->ReadTD(), nullptr, 1);
+        PassOverAttributes(reader);
+        return reader->GetError();
+    });
 }
 
 MgErr JqVariant::ReadValue(JQDataReader* reader)
@@ -81,8 +107,10 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
     if (hasValue && (reader->GetOptions() & kRefuseUnresolvedClasses) && gTDRContainsUnresolvedForDiagUDClassProc)
         if (const MgErr err = gTDRContainsUnresolvedForDiagUDClassProc(type))
             return err;
-    if (type && !reader->TakeRoom(RoomOfDefaultValue(*type.GetTDImpPtr())))
-        return kCorruptErr;
+    if (type && !reader->TakeRoomFor(*type.GetTDImpPtr(), 1, PassOverAttributes)) {
+        reader->SetError(kCorruptErr);
+        return reader->GetError();
+    }
     // Without a default value, which would only be read over: a type can hold very many values of classes, each with large data.
     if (hasValue && !(m_data = DSNewPClr(uint32_t(type.DataSize()))))
         return kMemErr;
@@ -95,6 +123,16 @@ MgErr JqVariant::ReadValue(JQDataReader* reader)
     return reader->GetError();
 }
 
+// Strings that readers give have their room before anybody looks how long they can be: too much for a name.
+static std::string ReadName(JQDataReader* reader)
+{
+    const uint32_t length = reader->ReadU32();
+    MgErr err = reader->GetError();
+    const uint8_t* const text = err || !length ? nullptr : reader->GetBuffer()->GetDataPointer(length, err);
+    reader->SetError(err);
+    return text ? std::string(text, text + length) : std::string();
+}
+
 MgErr JqVariant::ReadAttributes(JQDataReader* reader)
 {
     int32_t left = reader->ReadI32();
@@ -102,13 +140,12 @@ MgErr JqVariant::ReadAttributes(JQDataReader* reader)
         return kCorruptErr;
     return CodeOf([&] {
         for (; left > 0 && !reader->GetError(); --left) {
-            std::string name;
-            reader->ReadLStrAsNarrow(&name);
+            std::string name = ReadName(reader);
             JqVariant* value = nullptr;
             reader->ReadData(GetJqVariantTD(), &value, 1);
             std::unique_ptr<JqVariant> owned(value);
             NoteLevels(value ? value->m_levels : 0);
-            m_attributes[name] = std::move(owned);
+            m_attributes[std::move(name)] = std::move(owned);
         }
         return reader->GetError();
     });

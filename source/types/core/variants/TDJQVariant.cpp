@@ -115,10 +115,12 @@ static MgErr ReadInto(JQDataReader* reader, JqVariant** slot)
 {
     if (reader->GetVersion() <= kLastOleVariantVersion)
         return gOleVariantUnFlattenDataProc ? gOleVariantUnFlattenDataProc(reader, slot) : kNotSupportedErr;
+    if (!slot)
+        return PassOverJqVariant(reader);
     return CodeOf([&] {
         auto read = std::make_unique<JqVariant>();
         const MgErr err = read->Read(reader);
-        if (!err && slot)
+        if (!err)
             delete std::exchange(*slot, read->IsEmpty() ? nullptr : read.release());
         return err;
     });

@@ -157,7 +157,7 @@ static MgErr ResetElts(const StridedData& to, uint8_t* data, int32_t dimension, 
 
 // Reading. Without data the elements are passed over.
 
-static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedData& to, uint8_t* data, int32_t dimension)
+static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew, uint8_t* data, int32_t dimension)
 {
     if (dimension == to.numDims) {
         reader->ReadData(TDR(to.element), data, 1);
@@ -166,17 +166,17 @@ static MgErr ReadElts(JQDataReader* reader, const int32_t* sizes, const StridedD
     MgErr err = kNoErr;
     const int32_t size = data ? to.dims[dimension].size : 0;
     for (int32_t i = 0; i < sizes[dimension] && !err; i++)
-        err = ReadElts(reader, sizes, to, i < size ? data + i * to.dims[dimension].stride : nullptr, dimension + 1);
-    return err || !data ? err : ResetElts(to, data, dimension, sizes[dimension]);
+        err = ReadElts(reader, sizes, to, isNew, i < size ? data + i * to.dims[dimension].stride : nullptr, dimension + 1);
+    return err || !data || isNew ? err : ResetElts(to, data, dimension, sizes[dimension]);
 }
 
 // A side without elements may all the same have dimensions that would take for ever.
-MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to)
+MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew)
 {
     if (!to.HasElementData())
         return reader->GetError();
     const bool hasElements = NArrayElts(to.numDims, sizes, nullptr);
-    return ReadElts(reader, hasElements ? sizes : kNoSizes, to, to.CountFrom(0) ? to.data : nullptr, 0);
+    return ReadElts(reader, hasElements ? sizes : kNoSizes, to, isNew, to.CountFrom(0) ? to.data : nullptr, 0);
 }
 
 // Copies

@@ -22,8 +22,8 @@ struct StridedData {
 
 // Flattened, an array is the sizes of its dimensions and then its elements. Each stops at the first error.
 void WriteStrided(JQDataWriter* writer, const StridedData& from);
-// Elements of an array with these sizes. What has no place is passed over, what is missing gets its default value.
-[[nodiscard]] MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to);
+// Elements of an array with these sizes. What has no place is passed over, what is missing gets its default value, which all have in a new array.
+[[nodiscard]] MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData& to, bool isNew);
 int32_t FlatSizeOfStrided(JQDataWriter* writer, const StridedData& from);
 // Whether elements take as many bytes whatever their data are. A released text takes fewer than the exact length of its type.
 bool HasOneFlatSize(const TDImp& element);

@@ -276,8 +276,10 @@ MgErr TDArrayImp::TakeSizes(const int32_t* sizes, UHandle* array) const
 // For elements that are read next: so none has to have its default value first, which can be large.
 MgErr TDArrayImp::MakeRoomToRead(JQDataReader* reader, UHandle* array, const int32_t* sizes, int32_t count) const
 {
-    if (count && !reader->TakeRoom(count * RoomOfDefaultValue(*ArrayBlock(*this).td)))
-        return kFlattenedDataErr;
+    if (count && !reader->TakeRoomFor(*ArrayBlock(*this).td, count)) {
+        reader->SetError(kFlattenedDataErr);
+        return reader->GetError();
+    }
     return SetArraySizes(this, NumDims(), array, sizes, ArrayBlock::kToBeRead) ? kCorruptErr : kNoErr;
 }
 
@@ -289,10 +291,11 @@ MgErr TDArrayImp::ReadElements(JQDataReader* reader, UHandle* slot, const int32_
         if (const MgErr err = MakeRoomToRead(reader, slot, sizes, count))
             return err;
     if (slot && !isVariable) {
+        const bool isNew = !*slot;
         if (const MgErr err = TakeSizesIntoRoom(sizes, slot))
             return err;
         if (*slot && !std::equal(sizes, sizes + NumDims(), Sizes(*slot)))
-            return ReadStrided(reader, sizes, StridedData(*this, slot));
+            return ReadStrided(reader, sizes, StridedData(*this, slot), isNew);
     }
     const ArrayBlock elts(*this);
     if (count && elts.size)

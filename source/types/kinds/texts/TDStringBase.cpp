@@ -10,7 +10,6 @@
 #include <algorithm>
 
 static constexpr int32_t kFlatSizeOfSize = 4;
-static constexpr int32_t kLargestUncheckedLength = 0x200000;  // longer ones have to be in the data that are left
 
 static const TDStringBaseImp& StringBase(const TDImp& td) { return static_cast<const TDStringBaseImp&>(td); }
 static LStrHandle TextOf(const void* datum) { return *static_cast<const LStrHandle*>(datum); }
@@ -217,7 +216,25 @@ void TDStringBaseImp::ReadDatum(JQDataReader* reader, void* datum) const
         reader->Skip(reader->ReadU32());
 }
 
-static bool IsInBuffer(InputBuf* buffer, uint32_t length) { return length <= buffer->GetSize() - buffer->GetBytesRead(); }
+// Whether the input has so many bytes; if not, with its error.
+static MgErr CheckLength(JQDataReader* reader, uint32_t length)
+{
+    constexpr uint32_t kSmall = 0x1000, kOfNoText = 0x200000;
+    InputBuf* const buffer = reader->GetBuffer();
+    if (length <= kSmall || buffer->Has(length) || (length <= INT32_MAX && length <= buffer->GetSize() - buffer->GetBytesRead()))
+        return kNoErr;
+    if (length > kOfNoText)
+        return kFlattenedDataErr;
+    reader->Skip(length);
+    return reader->GetError();
+}
+
+// What a new text has more room for than characters is zero already, and isn't touched: it may be much.
+static MgErr MakeRoom(LStrHandle* text, uint32_t room, bool isClear)
+{
+    const MgErr err = (isClear ? DSResizeHandleClr : DSSetHandleSizeOrNewHandle)(text, room + kLStrHeader);
+    return err == kMemErr ? kNoMemoryForDataErr : err;
+}
 
 MgErr TDStringBaseImp::ReadString(JQDataReader* reader, LStrHandle* text) const
 {
@@ -229,15 +246,17 @@ MgErr TDStringBaseImp::ReadString(JQDataReader* reader, LStrHandle* text) const
     }
     if (m_size != kVariableSize && *text && DSGetHandleSize(*text) != room + kLStrHeader)
         DBG_REPORT(kDWarn, "fixed/bounded str was preallocated to wrong size?");
-    if (length > kLargestUncheckedLength && (length > INT32_MAX || !IsInBuffer(reader->GetBuffer(), length)))
-        return kFlattenedDataErr;
-    if (const MgErr err = DSSetHandleSizeOrNewHandle(text, room + kLStrHeader))
-        return err == kMemErr ? kNoMemoryForDataErr : err;
+    if (const MgErr err = CheckLength(reader, length))
+        return err;
+    const uint32_t taken = std::min(room, length);
+    const bool isClear = !*text && taken < room;
+    if (const MgErr err = MakeRoom(text, room, isClear))
+        return err;
 
     LStr* const string = **text;
-    const uint32_t taken = std::min(room, length);
     reader->ReadBytes(string->str, taken);
-    ClearMem(string->str + taken, room - taken);
+    if (!isClear)
+        ClearMem(string->str + taken, room - taken);
     reader->Skip(length - taken);
     string->cnt = IsFixedSize(m_size) ? room : taken;
     return kNoErr;

@@ -1,4 +1,5 @@
 #include "types/core/variants/JqVariantInterface.h"
+#include "support/CallCosts.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
@@ -347,6 +348,51 @@ TEST(JqVariant, ManyShortValuesCannotAskForMuchMemoryEither)
     }
     Slot one;
     EXPECT_EQ(ReadFlatData(GetJqVariantTD(), RecordOf(TDRArray(1, text), "00000028" + texts).c_str(), &one.v, 1), kNoErr);
+}
+
+// A type may ask for much, but only what the record goes on with gets it.
+TEST(JqVariant, MakesNoRoomForWhatIsMissing)
+{
+    const StartedTypes types;
+    const TDR block = TDRBlock(TDWBlock(40000000, nullptr)), text = TDRString(nullptr, 30000000), exactText = TDRString(nullptr, FixedSize(30000000));
+    TDWArray exact(1, GetStringTD());
+    ASSERT_EQ(exact.SetDimSize(0, FixedSize(10000000)), kNoErr);
+    const struct {
+        const char* name;
+        TDR type;
+        std::string digits;
+    } cases[] = {
+        {"a block", block, "0102"},
+        {"blocks", TDRArray(1, TDRBlock(TDWBlock(1000, nullptr))), "0000FFFF" "0102"},
+        {"numbers", TDRRepeatedBlock(TDWRepeatedBlock(5000000, GetfD(), nullptr)), "0102"},
+        {"a bounded text", TDRCluster(TDWCluster(nullptr) << text << GetiL()), "00000001" "41"},
+        {"exact texts", TDRArray(1, exactText), "00000003" "00000001" "41"},
+        {"an exact array", TDRCluster(TDWCluster(nullptr) << exact.CheckIn() << GetfD()), "00000000"},
+        {"a text", GetStringTD(), "001FFFFF" "41"},
+        {"variants", TDRArray(1, GetJqVariantTD()), "0001FFFF"},
+        {"before damaged attributes", text, "00000001" "41" "80000000"},
+    };
+    for (const auto& c : cases) {
+        Slot read;
+        const std::string digits = RecordOf(c.type, c.digits);
+        MgErr err = kNoErr;
+        const CallCosts costs = CostsOf([&] { err = ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1); });
+        EXPECT_NE(err, kNoErr) << c.name;
+        EXPECT_LT(costs.bytes, 100000u) << c.name;
+    }
+}
+
+TEST(JqVariant, HoldsHundredsOfThousandsOfShortTexts)
+{
+    const StartedTypes types;
+    const TDR texts = TDRArray(1, TDRString(nullptr, 20));
+    Slot written, read;
+    UHandle array = nullptr;
+    ASSERT_EQ(Set1DArraySizeFromTDR(TDRArray(texts).GetEltTD(), &array, 600000), kNoErr);
+    ASSERT_EQ(JqVariantSwapContents(&written.v, &array, &texts), kNoErr);
+    texts.DeflateDatum(&array, 1);
+    EXPECT_EQ(ReadFlatData(GetJqVariantTD(), FlatData(GetJqVariantTD(), &written.v, 1).c_str(), &read.v, 1), kNoErr);
+    EXPECT_TRUE(read.v);
 }
 
 TEST(JqVariant, OldRecordsAreWrittenOnceForEachLevel)
