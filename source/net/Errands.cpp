@@ -116,7 +116,7 @@ void Errands::Add(ErrandPtr errand)
 static Errands& ErrandsOf(ErrandFor whom)
 {
     // Each newcomer waits for his own name only, unless a crowd comes. For ever: a look-up may outlast the engine.
-    static Errands* const errands = new Errands[]{Errands(8), Errands(64), Errands(8)};
+    static Errands* const errands = new Errands[]{Errands(8), Errands(64), Errands(8), Errands(64)};
     return errands[int32_t(whom)];
 }
 

@@ -1,11 +1,11 @@
 // What waits for others, such as a name server: threads of their own do it, and the main loop hears the end. Several, so that one who is
 // silent doesn't hold up the rest. Programs may ask for any number of names that nobody answers: who has to be let in doesn't wait for them,
-// nor do devices that have to be closed.
+// nor do devices that have to be closed, or data feeds.
 #pragma once
 #include "core/Types.h"
 #include <functional>
 
-enum class ErrandFor { kPrograms, kNewcomers, kDevices };
+enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds };
 
 // The second, which may be null, is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
 void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom = ErrandFor::kPrograms);

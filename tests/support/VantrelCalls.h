@@ -8,11 +8,14 @@ struct VantrelCalls {
     static inline std::vector<std::string>* log = nullptr;  // gets the names of the routines
     static inline const char* failing = nullptr;            // each call of that routine fails
     static inline int code = -2503;
+    static inline void (*before)(const std::string& routine) = nullptr;  // is told of each
     static inline int left = -1;  // calls that still succeed before one fails; below 0: none fails, or one has
 };
 
 extern "C" inline __attribute__((used)) int VantrelCalled(const char* routine)
 {
+    if (VantrelCalls::before)
+        VantrelCalls::before(routine);
     if (VantrelCalls::log)
         VantrelCalls::log->push_back(routine);
     const bool isNamed = VantrelCalls::failing && std::string(VantrelCalls::failing) == routine;

@@ -24,7 +24,8 @@ struct LinkWait {
 };
 struct NetworkLink {
     unsigned number;
-    int users;               /* waits, and the unit until it disconnects */
+    int users;               /* waits, its keys, and the unit until it disconnects */
+    int isEnding;
     struct LinkWait reading, writing;
     unsigned* opened;        /* where the number of a new connection goes */
     struct LStr*** line;     /* where the next line goes */
@@ -47,13 +48,6 @@ static inline struct NetworkLink* NewLink(void)
     DSDisposePtr(link);
     return 0;
 }
-/* At the latest they go with the program: after its connections, whose waits end then. */
-static inline void KeepLink(struct NetworkLink* link)
-{
-    RTSetCleanupProc(DSDisposeHandle, link->come, kWhenRunEnds);
-    RTSetCleanupProc(DSDisposeHandle, link->ahead, kWhenRunEnds);
-    RTSetCleanupProc(DSDisposePtr, link, kWhenRunEnds);
-}
 static inline void LeaveLink(struct NetworkLink* link)
 {
     if (__atomic_sub_fetch(&link->users, 1, __ATOMIC_ACQ_REL))
@@ -66,22 +60,66 @@ static inline void LeaveLink(struct NetworkLink* link)
     DSDisposePtr(link);
 }
 
+/* Programs have a link by a number: where it lies, and in the last bits which one it is of those that have lain there. A clump may disconnect
+   while others still have the number, or just begin to use it. So who comes with one first takes a key to it, for a moment, and whoever
+   disconnects takes them all. The engine keeps the keys, by routines that do nothing with the number when the run ends. */
+enum { kLinkKeys = 3 };
+static inline int ChangeKey(int key, unsigned connection, int mode)
+{
+    void* const number = (void*)connection;
+    return key == 0 ? RTSetCleanupProc(HandlerTimedOut, number, mode) : key == 1 ? RTSetCleanupProc(MilliSecs, number, mode) : RTSetCleanupProc(TimeInSecs, number, mode);
+}
+static inline int TakeKey(unsigned connection)  /* below 0: there is none */
+{
+    int key = kLinkKeys - 1;
+    while (key >= 0 && !ChangeKey(key, connection, kTakesBack))
+        key--;
+    return key;
+}
+
+/* The number of a new link. At the latest they go with the program: after its connections, whose waits end then. */
+static inline unsigned KeepLink(struct NetworkLink* link)
+{
+    const unsigned connection = (unsigned)link | (link->number >> 20 & 7);
+    RTSetCleanupProc(DSDisposeHandle, link->come, kWhenRunEnds);
+    RTSetCleanupProc(DSDisposeHandle, link->ahead, kWhenRunEnds);
+    RTSetCleanupProc(DSDisposePtr, link, kWhenRunEnds);
+    __atomic_add_fetch(&link->users, kLinkKeys, __ATOMIC_ACQ_REL);
+    for (int key = 0; key < kLinkKeys; key++)
+        if (!ChangeKey(key, connection, kWhenRunEnds))
+            LeaveLink(link);
+    return connection;
+}
+/* It stays until LeaveLink. Null: it has ended. */
+static inline struct NetworkLink* HoldLink(unsigned connection)
+{
+    struct NetworkLink* const link = (struct NetworkLink*)(connection & ~7u);
+    const int key = link ? TakeKey(connection) : -1;
+    if (key < 0)
+        return 0;
+    __atomic_add_fetch(&link->users, 1, __ATOMIC_ACQ_REL);
+    const int isBack = ChangeKey(key, connection, kWhenRunEnds);
+    if (!isBack || (__atomic_load_n(&link->isEnding, __ATOMIC_SEQ_CST) && ChangeKey(key, connection, kTakesBack)))
+        LeaveLink(link);  /* for the key */
+    return link;
+}
+
 static inline ResumePoint EndLinkCall(int error, ResumePoint (*next)(struct QElement*))
 {
     gElement->codeWord = error;
     return next;
 }
-/* The error for which it can't wait, or 0. */
+/* The error for which it can't wait, or 0. Then the link is held until the wait has ended. */
 static inline int BeginLinkWait(struct NetworkLink* link, struct LinkWait* wait, ResumePoint (*next)(struct QElement*))
 {
     enum { kNoConnection = 1, kOthersWait = 57 };
     ResumePoint (*nobody)(struct QElement*) = 0;
     if (!link)
         return kNoConnection;
-    if (!__atomic_compare_exchange_n(&wait->next, &nobody, next, 0, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
-        return kOthersWait;
-    __atomic_add_fetch(&link->users, 1, __ATOMIC_ACQ_REL);
-    return 0;
+    if (__atomic_compare_exchange_n(&wait->next, &nobody, next, 0, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
+        return 0;
+    LeaveLink(link);
+    return kOthersWait;
 }
 static inline ResumePoint EndLinkWait(struct NetworkLink* link, struct LinkWait* wait, int error)
 {
@@ -117,14 +155,19 @@ static inline int ListenAt(int port, unsigned* door)
 {
     struct NetworkLink* link = NewLink();
     const int error = link ? TCPCreateListenCover(&link->reading, 0, port, 0, 0, &link->number, &link->port) : kNoMemory;
-    *door = error ? 0 : (unsigned)link;
-    if (!error)
-        KeepLink(link);
-    else if (link)
+    *door = error ? 0 : KeepLink(link);
+    if (error && link)
         LeaveLink(link);
     return error;
 }
-static inline int PortOf(unsigned door) { return door ? ((struct NetworkLink*)door)->port : 0; }
+static inline int PortOf(unsigned door)
+{
+    struct NetworkLink* link = HoldLink(door);
+    const int port = link ? link->port : 0;
+    if (link)
+        LeaveLink(link);
+    return port;
+}
 
 static ResumePoint LinkHasCaller(struct QElement* element)
 {
@@ -134,17 +177,15 @@ static ResumePoint LinkHasCaller(struct QElement* element)
         TCPCloseConCover(door->reading.number);
         error = kNoMemory;
     }
-    if (link) {
+    if (link)
         link->number = door->reading.number;
-        KeepLink(link);
-    }
-    *door->opened = (unsigned)link;
+    *door->opened = link ? KeepLink(link) : 0;
     return EndLinkWait(door, &door->reading, error);
 }
 /* "return AcceptFrom(door, -1, &caller, Greet);" goes on when somebody has called. After an error caller is 0. */
 static inline ResumePoint AcceptFrom(unsigned door, int milliseconds, unsigned* caller, ResumePoint (*next)(struct QElement*))
 {
-    struct NetworkLink* link = (struct NetworkLink*)door;
+    struct NetworkLink* link = HoldLink(door);
     const int error = BeginLinkWait(link, &link->reading, next);
     *caller = 0;
     if (error)
@@ -163,12 +204,10 @@ static ResumePoint LinkIsOpen(struct QElement* element)
     struct NetworkLink* link = (struct NetworkLink*)gElement->codeWord;
     const int error = link->reading.error;
     (*link->ahead)->cnt = 0;
-    if (error) {
+    if (error)
         LeaveLink(link);  /* nobody has it */
-    } else {
-        KeepLink(link);
-        *link->opened = (unsigned)link;
-    }
+    else
+        *link->opened = KeepLink(link);
     return EndLinkWait(link, &link->reading, error);
 }
 /* "return ConnectTo("10.0.0.5", 7000, 3000, &server, Ask);" calls another machine, by its address or name. After an error server is 0. */
@@ -178,6 +217,7 @@ static inline ResumePoint ConnectTo(const char* machine, int port, int milliseco
     *server = 0;
     if (!link)
         return EndLinkCall(kNoMemory, next);
+    link->users++;
     BeginLinkWait(link, &link->reading, next);
     link->opened = server;
     PrepareLinkWait(link, &link->reading, LinkIsOpen);
@@ -188,10 +228,16 @@ static inline ResumePoint ConnectTo(const char* machine, int port, int milliseco
 /* Disconnect(&caller); ends a connection or a door, which is 0 then. Who waits there goes on with kPeerHasGone. */
 static inline void Disconnect(unsigned* connection)
 {
-    struct NetworkLink* link = (struct NetworkLink*)__atomic_exchange_n(connection, 0, __ATOMIC_ACQ_REL);
+    const unsigned ended = __atomic_exchange_n(connection, 0, __ATOMIC_ACQ_REL);
+    struct NetworkLink* link = HoldLink(ended);
     if (!link)
         return;
-    TCPCloseConCover(link->number);
+    if (!__atomic_exchange_n(&link->isEnding, 1, __ATOMIC_SEQ_CST)) {
+        TCPCloseConCover(link->number);
+        while (TakeKey(ended) >= 0)
+            LeaveLink(link);
+        LeaveLink(link);  /* the unit's own */
+    }
     LeaveLink(link);
 }
 
@@ -205,7 +251,7 @@ static ResumePoint LinkHasWritten(struct QElement* element)
 /* "return WriteTo(caller, 3000, answer, Next);" sends a text, which stays as it is until then. After an error a part of it may have gone. */
 static inline ResumePoint WriteTo(unsigned connection, int milliseconds, struct LStr** text, ResumePoint (*next)(struct QElement*))
 {
-    struct NetworkLink* link = (struct NetworkLink*)connection;
+    struct NetworkLink* link = HoldLink(connection);
     const int error = BeginLinkWait(link, &link->writing, next);
     if (error)
         return EndLinkCall(error, next);
@@ -264,7 +310,7 @@ static ResumePoint LinkHasRead(struct QElement* element)
    it is there for the next call. */
 static inline ResumePoint ReadLineFrom(unsigned connection, int milliseconds, struct LStr*** line, ResumePoint (*next)(struct QElement*))
 {
-    struct NetworkLink* link = (struct NetworkLink*)connection;
+    struct NetworkLink* link = HoldLink(connection);
     const int error = BeginLinkWait(link, &link->reading, next);
     SetText(line, "");
     if (error)

@@ -1,6 +1,7 @@
 #include "app/start/SilentDevices.h"
 #include "app/events/MainLoop.h"
 #include "app/start/StartupSettings.h"
+#include "components/SlowCalls.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
@@ -59,6 +60,7 @@ void EndWithoutSilentDevices()
     std::ranges::for_each(clumps, Tell);
     ThThread limit = nullptr;
     (void)ThThreadCreate(&limit, EndAfterAWhile, nullptr, "Quormex End Thread");
+    Component<ISlowCalls>::Provide(nullptr);  // only this thread comes back from them
     LeaveOutsideCalls();
     LetCallVisa(kVisaOnlyItsEnd);
     CallCleanupProcs(nullptr);  // their files are closed

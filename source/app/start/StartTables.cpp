@@ -27,6 +27,7 @@
 #include "app/start/Panels.h"
 #include "app/start/PrinterStart.h"
 #include "app/start/RemoteCalls.h"
+#include "app/start/SlowCallsStart.h"
 #include "app/start/QuitPath.h"
 #include "app/start/StartUp.h"
 #include "app/start/StartupSettings.h"
@@ -438,6 +439,7 @@ std::vector<StartStep> AppSteps()
         {"ends of references", [] { return RegisterCodeHandler(kDestroyKQRefEvent, HandleDestroyKQRef), kNoErr; },
          [] { RegisterCodeHandler(kDestroyKQRefEvent, nullptr); }},
         {"errors that nobody handles", StartUnhandledErrors, StopUnhandledErrors},
+        {"slow calls", [] { return StartSlowCalls(), kNoErr; }, StopSlowCalls},
         {"instruments", StartInstruments, StopInstruments},  // the clean-ups of programs, which end with the contexts, close sessions
         {"names for I/O controls", StartTags, StopTags},
         {"messages of connections", [] { return RegisterPendingWork(&kMessages), kNoErr; }, [] { UnregisterPendingWork(&kMessages); }},

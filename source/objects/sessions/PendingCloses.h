@@ -8,6 +8,7 @@ public:
     void Gather(const RefObject& object);                            // the caller holds the mutex
     // The last session first. An error keeps no other call from being made; the first one is the result.
     MgErr Call();
+    bool IsEmpty() const { return m_sessions.empty(); }
 
 private:
     MgErr Close(int32_t index) const;

@@ -1,3 +1,4 @@
+#include "components/SlowCalls.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "objects/ObjManagers.h"
@@ -13,7 +14,7 @@
 
 // Cleanup
 
-static void CloseAtCleanup(void* refnum) { (void)GMCloseSesn(static_cast<RefObject*>(refnum)); }
+static void CloseAtCleanup(void* refnum);
 static void CloseForUnit(void* refnum, Gexon* unit);
 
 static int32_t CleanupModeOf(const RefObject& object)
@@ -140,21 +141,29 @@ static void TakeSessions(RefObject* refnum, Gexon* unit, PendingCloses* closes)
         *closes = PendingCloses();
 }
 
-static MgErr CloseSessions(RefObject* refnum, Gexon* unit)
+static PendingCloses TakeSessions(RefObject* refnum, Gexon* unit)
 {
-    return CodeOf([&] {
-        PendingCloses closes;
-        {
-            const ThMutexHolder hold(gRefObjMutex);
-            TakeSessions(refnum, unit, &closes);
-        }
-        return closes.Call();
-    });
+    PendingCloses closes;
+    const ThMutexHolder hold(gRefObjMutex);
+    TakeSessions(refnum, unit, &closes);
+    return closes;
 }
 
-static void CloseForUnit(void* refnum, Gexon* unit) { (void)CloseSessions(static_cast<RefObject*>(refnum), unit); }
+MgErr GMCloseSesn(RefObject* refnum)
+{
+    return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
+}
 
-MgErr GMCloseSesn(RefObject* refnum) { return CloseSessions(refnum, nullptr); }
+// Nobody waits for the result.
+static void CloseForUnit(void* refnum, Gexon* unit)
+{
+    (void)CodeOf([&] {
+        PendingCloses closes = TakeSessions(static_cast<RefObject*>(refnum), unit);
+        if (!closes.IsEmpty())
+            MakeSlowCall([closes]() mutable { (void)closes.Call(); });
+    });
+}
+static void CloseAtCleanup(void* refnum) { CloseForUnit(refnum, nullptr); }
 
 // Without the library. One that is being opened belongs to its opener.
 static void Dispose(RefObject* refnum, bool removeNamed)

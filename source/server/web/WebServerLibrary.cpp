@@ -1,4 +1,5 @@
 #include "server/web/WebServerLibrary.h"
+#include "components/SlowCalls.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
@@ -98,7 +99,7 @@ MgErr WebServerLibrary::Start(const PathRef& root, const PathRef& modules, const
 {
     const std::lock_guard hold(m_lock);
     return CodeOf([&] {
-        OrThrow(Load());
+        OrThrow(m_isStopping ? kFailureErr : Load());
         LoadModules(modules);
         std::string rootText, fileText;
         OrThrow(PathForLibraries(&root, &rootText));
@@ -111,14 +112,20 @@ MgErr WebServerLibrary::Start(const PathRef& root, const PathRef& modules, const
 void WebServerLibrary::Stop()
 {
     const std::lock_guard hold(m_lock);
-    if (IWebServer* const server = std::exchange(m_server, nullptr)) {
+    IWebServer* const server = std::exchange(m_server, nullptr);
+    if (!server)
+        return;
+    m_isStopping = true;
+    MakeSlowCall([=, this] {  // it may wait for its own clients
         (void)CallModule([=] { return server->Stop(), true; }, false);  // one that fails is told to end all the same
         (void)CallModule([=] { return server->End(), true; }, false);
-    }
+        m_isStopping = false;
+    });
 }
 
 void WebServerLibrary::Unload()
 {
     const std::lock_guard hold(m_lock);
-    gLibrary.Unload();
+    if (!m_isStopping)
+        gLibrary.Unload();
 }

@@ -3,6 +3,7 @@
 #include "external/ModuleEntries.h"
 #include "files/paths/PathRef.h"
 #include "hyx/osdep/Locks.h"
+#include <atomic>
 #include <mutex>
 
 // The library's object, which is compiled apart: the order of its functions never changes, and it has no destructor.
@@ -47,6 +48,7 @@ private:
 
     fq::hyx::osdep::CriticalSection m_lock;
     IWebServer* m_server = nullptr;
+    std::atomic<bool> m_isStopping = false;  // on another thread, though nobody waits for it any more
 };
 
 // The files of the web server by their place in the engine's texts.

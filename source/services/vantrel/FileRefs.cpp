@@ -1,7 +1,9 @@
 #include "services/vantrel/FileRefs.h"
+#include "components/SlowCalls.h"
 #include "core/JQExcept.h"
 #include "core/ProcArguments.h"
 #include "core/lists/CookieJar.h"
+#include "core/threads/ThEvent.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
 #include "external/LibraryFiles.h"
@@ -12,6 +14,7 @@
 #include "services/vantrel/CallFrame.h"
 #include "services/vantrel/Names.h"
 #include "types/kinds/refnums/RefnumKinds.h"
+#include <atomic>
 #include <utility>
 
 static constinit CookieJar<int32_t> gVntCookieJar;
@@ -28,10 +31,9 @@ int32_t VantrelRefnumToFileId(uint32_t refnum)
     return file;
 }
 
-// The program has ended: nobody could close the file any more, so it closes whatever goes wrong.
-static void VNTCleanUpCallback(void* argument)
+// Nobody could close the file any more, so it closes whatever goes wrong.
+static void CloseForGood(uint32_t refnum)
 {
-    const auto refnum = uint32_t(reinterpret_cast<uintptr_t>(argument));
     MgErr err = VNTFileClose(refnum);
     if (err == kVntAdvancedErr)
         err = VNTAdvFileClose(refnum, nullptr, 0);
@@ -42,6 +44,18 @@ static void VNTCleanUpCallback(void* argument)
             if (VantrelLibraryIsLoaded())
                 gVantrel.VntFileClose(file);
         });
+}
+
+static constinit std::atomic<int32_t> gAreBeingClosed = 0;
+
+// The program has ended. The calls of others may last, such as those that write to a slow disk, and the module makes one at a time.
+static void VNTCleanUpCallback(void* refnum)
+{
+    ++gAreBeingClosed;
+    MakeSlowCall([refnum] {
+        CloseForGood(AsNumber(refnum));
+        --gAreBeingClosed;
+    });
 }
 
 uint32_t NewVantrelRefnum(int32_t file)
@@ -122,7 +136,7 @@ MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t o
             CreateVantrelFileObject(file);
     });
     if (err && made)
-        VNTCleanUpCallback(AsArgument(made));
+        CloseForGood(made);
     else if (!err && refnum)
         *refnum = made;
     return err;
@@ -209,10 +223,12 @@ MgErr InitVantrelSupport()
 
 void UninitVantrelSupport()
 {
+    while (gAreBeingClosed)
+        ThSleep(1);
     CookieList left;  // those that no program's end has closed, for want of memory
     (void)gVntCookieJar.GetCookieList(left);
     for (int32_t i = 0; i < left.Count(); i++)
-        VNTCleanUpCallback(AsArgument(left.At(i)));
+        CloseForGood(left.At(i));
     gVntCookieJar.Dispose();
     ThMutexDestroy(std::exchange(gVntMutex, nullptr));
 }

@@ -62,8 +62,8 @@ static void PostNews(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::
 
 CFqJqAsyncSocketImp* CFqJqAsyncSocketImp::New()
 {
-    auto* const socket = new (std::nothrow) CFqJqAsyncSocketImp;
-    if (!socket)
+    CFqJqAsyncSocketImp* socket = nullptr;
+    if (CodeOf([&] { socket = new CFqJqAsyncSocketImp; }))
         return nullptr;
     socket->m_cookie = gJQAS_CJ.IsValid() ? gJQAS_CJ.NewCookie(socket) : 0;
     if (socket->m_cookie)
@@ -189,32 +189,55 @@ int32_t CFqJqAsyncSocketImp::Disconnect()
 
 constexpr int32_t kDemonstrationMs = 2000;
 
-static void DemonstrationProc(void* cookie)
+static void BeginDemonstration(void* cookie, void*, void*, void*)
 {
     if (const SocketUse socket(AsNumber(cookie)); socket)
-        socket->Demonstrate();
+        socket->WaitForDemonstration();
 }
 
+static void DemonstrationProc(void* cookie)
+{
+    if (const SocketUse socket(AsNumber(cookie)); socket) {
+        socket->WaitForDemonstration();
+        socket->Hear(0, CFqJqAsyncSocketImp::kDemonstrationNews, kNoErr);
+    }
+}
+
+// The thread that begins the wait also serves it, and the caller's may end at any time.
 int32_t CFqJqAsyncSocketImp::ShowDemonstration()
 {
-    MgErr err = OccurWaitCreate(&m_demonstration, DemonstrationProc, AsArgument(m_cookie));
-    err = err ? err : OccurWaitStart(&m_demonstration, kDemonstrationMs);
+    OccurWait demonstration{};
+    MgErr err = OccurWaitCreate(&demonstration, DemonstrationProc, AsArgument(m_cookie));
+    {
+        const std::lock_guard hold(m_lock);
+        m_demonstration = demonstration;
+    }
+    err = err ? err : Component<IJQMain>::Get().WPostUserProc({.proc = BeginDemonstration, .args = {AsArgument(m_cookie)}});
     return MgErrToFeedlinkHResult(err);
 }
 
-void CFqJqAsyncSocketImp::Demonstrate()
+void CFqJqAsyncSocketImp::WaitForDemonstration()
 {
-    (void)Tell(0, [](IFQAsyncSocketCallback* callback) { return callback->OnDataAvailable(0); });
-    (void)OccurWaitStart(&m_demonstration, kDemonstrationMs);  // fails when the callback has ended it
+    OccurWait demonstration;
+    {
+        const std::lock_guard hold(m_lock);
+        demonstration = m_demonstration;
+    }
+    (void)OccurWaitStart(&demonstration, kDemonstrationMs);  // fails when it has ended
 }
 
 void CFqJqAsyncSocketImp::EndDemonstration()
 {
-    if (!m_demonstration.created)
+    OccurWait ended;
+    {
+        const std::lock_guard hold(m_lock);
+        ended = std::exchange(m_demonstration, {});
+    }
+    if (!ended.created)
         return;
-    OccurWaitCancel(&m_demonstration);
-    WaitForOccurCallback(m_demonstration.handler);
-    OccurWaitDispose(&m_demonstration);
+    OccurWaitCancel(&ended);
+    WaitForOccurCallback(ended.handler);
+    OccurWaitDispose(&ended);
 }
 
 // -- Data
@@ -258,6 +281,14 @@ void CFqJqAsyncSocketImp::StartWaitForData(uint32_t connection)
 
 void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
 {
+    m_calls->Add([cookie = m_cookie, connection, news, err] {
+        if (const SocketUse socket(cookie); socket)
+            socket->HearInTurn(connection, news, err);
+    });
+}
+
+void CFqJqAsyncSocketImp::HearInTurn(uint32_t connection, News news, MgErr err)
+{
     const int32_t result = MgErrToFeedlinkHResult(err);
     if (news == kConnectedNews)
         m_status = result;
@@ -265,7 +296,7 @@ void CFqJqAsyncSocketImp::Hear(uint32_t connection, News news, MgErr err)
     (void)Tell(connection, [&](IFQAsyncSocketCallback* callback) {
         return isClosed ? callback->OnClosed(result) : news == kConnectedNews ? callback->OnConnected(result) : callback->OnDataAvailable(result);
     });
-    if (!isClosed && (news == kDataNews || !err))  // who is told of a broken connection disconnects
+    if (!isClosed && news != kDemonstrationNews && (news == kDataNews || !err))  // who is told of a broken connection disconnects
         StartWaitForData(connection);
 }
 

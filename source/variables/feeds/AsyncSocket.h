@@ -1,10 +1,11 @@
-// Sockets for the module of data feeds. What happens to one is told to its callback on the main loop, where the module may write:
-// the thread that watches all connections never waits for it.
+// Sockets for the module of data feeds. What happens to one is told to its callback on a thread of its own, where the module may write, and
+// wait for its locks: neither the thread that watches all connections nor the main loop ever waits for it.
 #pragma once
 #include "core/lists/CookieJar.h"
 #include "core/signals/Occurrence.h"
 #include "core/threads/Lock.h"
 #include "text/strings/InterfaceString.h"
+#include "variables/feeds/ModuleCalls.h"
 #include <atomic>
 #include <string>
 
@@ -58,13 +59,16 @@ public:
     int32_t GetStatus() override { return m_status; }
     int32_t SetStatus(int32_t status) override { return m_status = status, 0; }
 
-    enum News : uint32_t { kConnectedNews, kDataNews, kBrokenNews };  // the last: there is no use in waiting for data
-    void Hear(uint32_t connection, News news, MgErr err);  // on the main loop
-    void HasRead(uint32_t connection, int32_t count);      // on any thread
-    void Demonstrate();
+    enum News : uint32_t { kConnectedNews, kDataNews, kBrokenNews, kDemonstrationNews };  // broken: there is no use in waiting for data
+    // On the main loop
+    void Hear(uint32_t connection, News news, MgErr err);
+    void WaitForDemonstration();
+    void HasRead(uint32_t connection, int32_t count);  // on any thread
 
 private:
+    CFqJqAsyncSocketImp() : m_calls(ModuleCalls::New(ModuleCalls::kOften)) {}
     ~CFqJqAsyncSocketImp() override = default;
+    void HearInTurn(uint32_t connection, News news, MgErr err);
     friend class SocketUse;
 
     template <class Call> int32_t Tell(uint32_t connection, Call call);  // 0 without a callback
@@ -76,6 +80,7 @@ private:
     std::atomic<uint32_t> m_references = 1;
     std::atomic<int32_t> m_status = -1;
     uint32_t m_cookie = 0;
+    const std::shared_ptr<ModuleCalls> m_calls;
 
     // Held for a moment only, and never while the callback runs or the connection closes.
     Lock<"AsyncSocket"> m_lock;

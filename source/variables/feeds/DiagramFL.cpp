@@ -3,6 +3,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/ProcArguments.h"
+#include "core/threads/ThThread.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
@@ -10,8 +11,11 @@
 #include "objects/IsARefnum.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/refnums/RefnumKinds.h"
+#include <algorithm>
+#include <array>
 #include <charconv>
 #include <cstring>
+#include <vector>
 
 constinit FeedTimes gFeedTimes;
 static constinit CookieJar<DiagramFL*> gFLCookieJar;
@@ -44,26 +48,30 @@ MgErr InitDiagramFL()
     err = err ? err : gOccCookieJar.Create();
     err = err ? err : RegisterIsARefnumFunction(kRefFeedlink, IsFeedlinkRefNum);
     if (err)
-        UninitDiagramFL();
+        (void)UninitDiagramFL();
     return err;
 }
 
-void UninitDiagramFL()
+bool UninitDiagramFL()
 {
     CookieList feeds;
     if (gFLCookieJar.IsValid())
         (void)gFLCookieJar.GetCookieList(feeds);
     for (int32_t i = 0; i < feeds.Count(); i++)
         DiagramFL::HandleReleaseRefNum(feeds.At(i));
+    if (!AwaitModuleCalls() || (gFeedModule.GetIfLoaded() && !CallModuleElsewhere(EndFeedModule)))
+        return false;
+    DiagramFL::DeleteDeafOnes();
     (void)gFLCookieJar.Dispose();
     (void)gOccCookieJar.Dispose();
     DisposeFeedLock();
-    UnloadFeedModule();
+    gFeedModule.Unload();
+    return true;
 }
 
 int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
 
-DiagramFL::DiagramFL() : m_buffer(CreateFeedlinkBuffer()) {}
+DiagramFL::DiagramFL() : m_calls(ModuleCalls::New(ModuleCalls::kSeldom)), m_buffer(CreateFeedlinkBuffer()) {}
 
 DiagramFL::~DiagramFL()
 {
@@ -71,6 +79,45 @@ DiagramFL::~DiagramFL()
         DBG_REPORT(kDWarn, "Destroying DiagramFL with parameter block reference\n");
     if (m_wait.IsUnderWay())
         DBG_REPORT(kDWarn, "m_occCookie is not reset\n");
+}
+
+uint32_t DiagramFL::Release()
+{
+    const uint32_t left = CountRelease();
+    if (left)
+        return left;
+    const std::shared_ptr<ModuleCalls> calls = m_calls;
+    if (ThIsStartUpThread() && !ConstructionError())
+        calls->Add([this] { BecomeDeaf(); });
+    else
+        BecomeDeaf();
+    return 0;
+}
+
+// Some modules have threads that still tell a feed something when its client has gone. So it stays until many others have ended, and says
+// that it isn't live. Under the lock.
+static constinit std::array<DiagramFL*, 128> gDeafFeeds = {};
+static constinit size_t gNextDeafFeed = 0;
+
+void DiagramFL::BecomeDeaf()
+{
+    ReleaseClient();
+    m_buffer.reset();
+    m_calls.reset();
+    StayForGood();
+    const DiagramFL* former = nullptr;
+    {
+        const FeedLock lock;
+        former = std::exchange(gDeafFeeds[gNextDeafFeed], this);
+        gNextDeafFeed = (gNextDeafFeed + 1) % gDeafFeeds.size();
+    }
+    delete former;
+}
+
+void DiagramFL::DeleteDeafOnes()
+{
+    for (DiagramFL*& feed : gDeafFeeds)
+        delete std::exchange(feed, nullptr);
 }
 
 FeedRef DiagramFL::New()
@@ -188,13 +235,27 @@ MgErr DiagramFL::WaitFor(WaitingFor what, int32_t timeoutMs)
 
 int32_t DiagramFL::TimeLimit() const { return m_block->timeoutMs ? m_block->timeoutMs : gFeedTimes.write; }
 
-// What the module said meanwhile is newer than its answer.
-MgErr DiagramFL::AskStatus(FeedLock& lock, Status* status)
+int32_t DiagramFL::AskModuleForStatus(FeedLock& lock, Status* status)
 {
-    const uint32_t operation = m_operation, heard = m_timesHeard;
     lock.Give();
     const int32_t result = GetLastStatus(nullptr, &status->status, &status->code, nullptr);
     lock.Take();
+    return result;
+}
+
+int32_t DiagramFL::LastStatus(FeedLock& lock, Status* status)
+{
+    if (!m_calls->AreUnderWay())
+        return AskModuleForStatus(lock, status);
+    *status = m_heard;
+    return 0;
+}
+
+// What the module said meanwhile is newer than its answer.
+MgErr DiagramFL::AskStatus(FeedLock& lock, Status* status, StatusSource source)
+{
+    const uint32_t operation = m_operation, heard = m_timesHeard;
+    const int32_t result = (this->*source)(lock, status);
     if (m_timesHeard != heard)
         *status = m_heard;
     return m_operation != operation ? kCancelledErr : result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;
@@ -229,30 +290,67 @@ MgErr DiagramFL::StartConnect(int32_t timeoutMs)
     return postErr ? postErr : err;
 }
 
-void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation)
+void DiagramFL::LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operation)
 {
     FeedRef feed;
-    FeedLock lock;
-    feed = FindOperation(refnum, operation);
+    {
+        const FeedLock lock;
+        feed = FindOperation(refnum, operation);
+    }
     if (!feed)
         return;
-    const std::shared_ptr<const std::string> url = feed->m_strippedURL;
-    const CFQCStr text(url->c_str());
-    const uint32_t access = feed->m_access;
-    feed->m_hasConnect = true;
-    lock.Give();
-    const int32_t result = feed->ConnectTo(&text, access, 0);
-    lock.Take();
-    if (result >= 0)
-        return;
-    feed->m_hasConnect = false;
-    feed->FinishOnMainLoop(lock, operation, FeedlinkHResultToMgErr(result));
+    const std::shared_ptr<ModuleCalls> calls = feed->m_calls;
+    calls->Add([feed = std::move(feed), call, operation] {
+        FeedLock lock;
+        if (feed->IsLive() && feed->m_operation == operation)
+            ((*feed).*call)(lock, operation);
+    });
 }
 
-// Unless the operation has ended, or goes on.
-void DiagramFL::FinishOnMainLoop(FeedLock& lock, uint32_t operation, MgErr err)
+// The URLs of feeds that are being closed; under the lock. Who closes one and opens the next may count on that order, as some servers take only
+// one at a time.
+static constinit std::vector<std::weak_ptr<const std::string>> gBeingLeft;
+
+static bool IsBeingLeft(const std::string& url)
 {
-    if (m_operation == operation && err != kInProgressErr)
+    const FeedLock lock;
+    std::erase_if(gBeingLeft, [](const std::weak_ptr<const std::string>& left) { return left.expired(); });
+    return std::ranges::any_of(gBeingLeft, [&](const std::weak_ptr<const std::string>& each) {
+        const std::shared_ptr<const std::string> left = each.lock();
+        return left && *left == url;
+    });
+}
+
+// A server that is gone may keep the others for good.
+static void AwaitOthersWhoLeave(const std::string& url)
+{
+    constexpr int32_t kPatience = 1000;
+    for (int32_t ms = 0; ms < kPatience && IsBeingLeft(url); ms++)
+        ThSleep(1);
+}
+
+void DiagramFL::HandleStartConnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::Connect, refnum, operation); }
+
+void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
+{
+    const std::shared_ptr<const std::string> url = m_strippedURL;
+    lock.Give();
+    AwaitOthersWhoLeave(*url);
+    lock.Take();
+    if (!IsLive() || m_operation != operation)
+        return;
+    const CFQCStr text(url->c_str());
+    const uint32_t access = m_access;
+    m_heard = {};
+    m_hasConnect = true;
+    lock.Give();
+    const int32_t result = ConnectTo(&text, access, 0);
+    lock.Take();
+    const MgErr err = result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;
+    if (!err || err == kInProgressErr || !std::exchange(m_hasConnect, false))
+        return;
+    // Its operation may be over, and the next one wait for the same connection.
+    if (m_operation == operation || m_waitingFor == kConnection)
         End(lock, err);
 }
 
@@ -263,7 +361,7 @@ MgErr DiagramFL::PrepareConnection(FeedLock& lock, const std::string* url, Statu
         m_access |= m_block->access;
         return StartConnect(TimeLimit());
     }
-    if (const MgErr err = AskStatus(lock, status))
+    if (const MgErr err = AskStatus(lock, status, &DiagramFL::LastStatus))
         return err;
     const int32_t pending = std::exchange(m_pendingCode, 0);
     // Also the complaint that opening has passed over.
@@ -379,21 +477,23 @@ MgErr DiagramFL::SendValue(FeedLock& lock)
     return WaitFor(m_waitingFor, TimeLimit());
 }
 
-void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, uint32_t operation)
+void DiagramFL::HandleWriteAndWakeup(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::WriteAtLast, refnum, operation); }
+
+// There is a connection.
+void DiagramFL::WriteAtLast(FeedLock& lock, uint32_t operation)
 {
-    FeedRef feed;
-    FeedLock lock;
-    feed = FindOperation(refnum, operation);
-    if (!feed || feed->m_waitingFor != kConnection || std::exchange(feed->m_isSending, true))
+    if (m_waitingFor != kConnection || std::exchange(m_isSending, true))
         return;
     const MgErr err = CodeOf([&] {
         Status status;
-        const MgErr statusErr = feed->AskStatus(lock, &status);
-        return statusErr ? statusErr : feed->DoWrite(lock, status);
+        const MgErr statusErr = AskStatus(lock, &status, &DiagramFL::AskModuleForStatus);
+        return statusErr ? statusErr : DoWrite(lock, status);
     });
-    if (feed->m_operation == operation)
-        feed->m_isSending = false;
-    feed->FinishOnMainLoop(lock, operation, err);
+    if (m_operation != operation)
+        return;
+    m_isSending = false;
+    if (err != kInProgressErr)
+        End(lock, err);
 }
 
 void DiagramFL::WriteIsOver(FeedLock& lock, MgErr result)
@@ -420,18 +520,17 @@ MgErr DiagramFL::StartClose()
     return err == kInProgressErr ? err : Post<HandleReleaseRefNum>(m_refnum);
 }
 
-void DiagramFL::HandleStartDisconnect(uint32_t refnum, uint32_t operation)
+void DiagramFL::HandleStartDisconnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::AskToLeave, refnum, operation); }
+
+void DiagramFL::AskToLeave(FeedLock& lock, uint32_t operation)
 {
-    FeedRef feed;
-    FeedLock lock;
-    feed = FindOperation(refnum, operation);
-    if (!feed)
-        return;
+    m_wasAskedToLeave = true;
     lock.Give();
-    const int32_t result = feed->AskToDisconnect();
+    const int32_t result = AskToDisconnect();
     lock.Take();
-    if (result < 0 && feed->m_operation == operation)
-        feed->EndDisconnect(lock, FeedlinkHResultToMgErr(result), false);
+    const MgErr err = result < 0 ? FeedlinkHResultToMgErr(result) : kNoErr;
+    if (err && err != kInProgressErr && m_operation == operation)
+        EndDisconnect(lock, err, false);
 }
 
 // The clump goes on when the feed has no refnum any more.
@@ -455,21 +554,44 @@ void DiagramFL::HandleReleaseRefNum(uint32_t refnum, uint32_t)
         feed->End(lock, kArgErr);
     }
     StopWatching(refnum);
-    (void)feed->Disconnect();
+    LeaveClient(std::move(feed));
+}
+
+// It has no refnum any more, and ends when the client knows.
+void DiagramFL::LeaveClient(FeedRef feed)
+{
+    if (feed->ConstructionError())
+        return;
+    std::shared_ptr<const std::string> url;
+    (void)CodeOf([&] {  // else nobody waits for its end
+        const FeedLock lock;
+        if (feed->m_hasConnect)
+            gBeingLeft.push_back(url = std::make_shared<const std::string>(*feed->m_strippedURL));
+    });
+    const std::shared_ptr<ModuleCalls> calls = feed->m_calls;
+    calls->Add([url = std::move(url), feed = std::move(feed)]() mutable {
+        if (feed->m_wasAskedToLeave)
+            (void)feed->SetCallback(0, nullptr);
+        else
+            (void)feed->Disconnect();
+        feed = {};
+    });
 }
 
 void DiagramFL::ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut)
 {
     FeedRef feed;
-    FeedLock lock;
-    feed = TakeOut(refnum);
-    if (!feed)
-        return;
-    lock.Give();
-    StopWatching(refnum);
-    (void)feed->SetCallback(0, nullptr);
-    lock.Take();
-    feed->End(lock, result, timedOut);
+    {
+        FeedLock lock;
+        feed = TakeOut(refnum);
+        if (!feed)
+            return;
+        lock.Give();
+        StopWatching(refnum);
+        lock.Take();
+        feed->End(lock, result, timedOut);
+    }
+    LeaveClient(std::move(feed));
 }
 
 void DiagramFL::HandleReleaseAndWakeup(uint32_t refnum, uint32_t result) { ReleaseAndWakeup(refnum, MgErr(result), false); }
@@ -496,6 +618,8 @@ void DiagramFL::DiagramFLCleanup(void* argument)
 
 int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
 {
+    if (!IsLive())  // the engine may be ending without the module
+        return 0;
     int32_t status = kFLUnconnected;
     (void)GetLastStatus(nullptr, &status, nullptr, nullptr);
     FeedLock lock;
@@ -520,6 +644,8 @@ int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code
 
 int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const char* message)
 {
+    if (!IsLive())
+        return 0;
     FeedLock lock;
     if (!IsLive())
         return 0;

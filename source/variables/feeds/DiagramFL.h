@@ -1,12 +1,14 @@
 // A data feed as programs hold it: by a refnum, with one operation at a time. All fields are guarded by the lock of all feeds.
 //
 // Operations wait for what the module reports from its threads: that a connection stands, that a value came, that it took one.
-// What calls the module and isn't done by a clump itself is posted to the main loop.
+// What calls the module and isn't done by a clump itself is posted to the main loop, in the order of all programs. That has other
+// threads make the calls.
 #pragma once
 #include "variables/feeds/FeedlinkBaseClass.h"
 #include "variables/feeds/FeedlinkBuffer.h"
 #include "variables/feeds/FeedURL.h"
 #include "variables/feeds/FeedWaits.h"
+#include "variables/feeds/ModuleCalls.h"
 
 class DiagramFL;
 
@@ -15,6 +17,7 @@ class FeedRef {
 public:
     FeedRef() = default;
     explicit FeedRef(DiagramFL* feed);  // one more reference
+    FeedRef(const FeedRef& other) : FeedRef(other.m_feed) {}
     FeedRef(FeedRef&& other) noexcept : m_feed(std::exchange(other.m_feed, nullptr)) {}
     FeedRef& operator=(FeedRef&& other) noexcept
     {
@@ -45,6 +48,7 @@ public:
     MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url = nullptr);
 
     // -- From the module
+    uint32_t Release() override;
     int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
     int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) override;
     virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, const char* message);
@@ -57,6 +61,7 @@ public:
     static void HandleReleaseAfterTimeOut(uint32_t refnum, uint32_t);
     static void HandleWriteAndWakeup(uint32_t refnum, uint32_t operation);
     static void DiagramFLCleanup(void* refnum);  // the program that opened it has ended
+    static void DeleteDeafOnes();                // the module has ended
 
     void TimeOut(FeedLock& lock, uint32_t cookie);
 
@@ -69,16 +74,27 @@ public:
     FeedlinkBuffer& Buffer() const { return *m_buffer; }
     MgErr PendingError() const { return m_pendingCode ? FeedlinkHResultToMgErr(m_pendingCode) : kNoErr; }
 
-private:
     struct Status {
         int32_t status = kFLUnconnected, code = 0;
     };
+    // As the module says; while it is in a call for the feed that may last, such as a connect, as it has said before. The module's result.
+    int32_t LastStatus(FeedLock& lock, Status* status);
 
+private:
     DiagramFL();
     ~DiagramFL() override;
+    void BecomeDeaf();
     static FeedRef FindOperation(uint32_t refnum, uint32_t operation);
     static FeedRef TakeOut(uint32_t refnum);
     static void ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut);
+    static void LeaveClient(FeedRef feed);
+
+    // Calls of the module, made by another thread unless the operation is over by then.
+    using ModuleCall = void (DiagramFL::*)(FeedLock& lock, uint32_t operation);
+    static void LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operation);
+    void Connect(FeedLock& lock, uint32_t operation);
+    void AskToLeave(FeedLock& lock, uint32_t operation);
+    void WriteAtLast(FeedLock& lock, uint32_t operation);
 
     bool IsLive() const;
     // The operation may have ended whenever the lock was given up: its number tells.
@@ -88,7 +104,9 @@ private:
     MgErr WaitFor(WaitingFor what, int32_t timeoutMs);
     int32_t TimeLimit() const;
 
-    MgErr AskStatus(FeedLock& lock, Status* status);
+    using StatusSource = int32_t (DiagramFL::*)(FeedLock& lock, Status* status);
+    MgErr AskStatus(FeedLock& lock, Status* status, StatusSource source);
+    int32_t AskModuleForStatus(FeedLock& lock, Status* status);
     void ApplyURL(const std::string& url);
     void ForgetValues();
     MgErr StartConnect(int32_t timeoutMs);
@@ -99,7 +117,6 @@ private:
     MgErr UpdateDataOutputTerminal();
     void FinishRead(FeedLock& lock, bool timedOut);
     void EndDisconnect(FeedLock& lock, MgErr result, bool timedOut);
-    void FinishOnMainLoop(FeedLock& lock, uint32_t operation, MgErr err);
 
     void HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code);
     void HearWhileReading(FeedLock& lock, int32_t status);
@@ -115,9 +132,11 @@ private:
     DiagramFLParamBlock* m_block = nullptr;
     FeedWait m_wait;
 
+    std::shared_ptr<ModuleCalls> m_calls;  // as long as it has a client
     std::string m_url;
     std::shared_ptr<const std::string> m_strippedURL;
     bool m_hasConnect = false;  // the client has been told to connect, and didn't refuse
+    bool m_wasAskedToLeave = false;
     uint32_t m_access = 0;
     bool m_noBlock = false;
     bool m_isBeingCleanedUp = false;
@@ -139,5 +158,6 @@ struct FeedTimes {
 };
 extern constinit FeedTimes gFeedTimes;
 [[nodiscard]] MgErr InitDiagramFL();  // nothing stays after a failure
-void UninitDiagramFL();               // ends all feeds
+// Ends all feeds. False: the module doesn't return from some call, and needs the rest of the engine until the process ends.
+bool UninitDiagramFL();
 int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t);

@@ -41,9 +41,8 @@ bool IsNewFeedModule(const FeedModule& module)
     return module.getModuleInfo && !CallModule([&] { return module.getModuleInfo(2, info); }, kFailedResult) && info[0] > kLastOldVersion;
 }
 
-void UnloadFeedModule()
+void EndFeedModule()
 {
     if (const FeedModule* const module = gFeedModule.GetIfLoaded())
         (void)CallModule([&] { return module->terminateApp(); }, 0);
-    gFeedModule.Unload();
 }

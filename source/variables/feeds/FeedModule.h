@@ -82,4 +82,4 @@ struct FeedModule {
 };
 extern constinit ModuleEntries<FeedModule> gFeedModule;
 bool IsNewFeedModule(const FeedModule& module);  // whose clients have SetBuffering
-void UnloadFeedModule();                         // no client is left
+void EndFeedModule();                            // no client is left; it may be unloaded then

@@ -182,13 +182,11 @@ static void GetStatus(uint32_t refnum, FeedStatusCluster* out)
     *out = {0, feed ? feed->PendingError() : kArgErr};
     if (!feed)
         return;
-    lock.Give();
-    int32_t status = 0, code = 0;
-    (void)feed->GetLastStatus(nullptr, &status, &code, nullptr);
-    lock.Take();
-    out->status = status >= kFLUnconnected && status <= kFLReconnecting ? status : 0;
-    if (code < 0)
-        out->err = FeedlinkHResultToMgErr(code);
+    DiagramFL::Status last{0, 0};
+    (void)feed->LastStatus(lock, &last);
+    out->status = last.status >= kFLUnconnected && last.status <= kFLReconnecting ? last.status : 0;
+    if (last.code < 0)
+        out->err = FeedlinkHResultToMgErr(last.code);
 }
 
 MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, void* value)

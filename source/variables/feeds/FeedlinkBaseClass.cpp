@@ -27,7 +27,7 @@ int32_t FeedlinkBaseClass::QueryInterface(const _GUID& id, void** object)
 
 uint32_t FeedlinkBaseClass::Release()
 {
-    const uint32_t left = --m_references;
+    const uint32_t left = CountRelease();
     if (left)
         return left;
     ReleaseClient();

@@ -5,6 +5,7 @@
 #include "variables/feeds/FeedModule.h"
 #include <atomic>
 
+// Modules know the order of its virtual functions, and that of DiagramFL behind it.
 class FeedlinkBaseClass : public IFeedlinkCallback {
 public:
     FeedlinkBaseClass();
@@ -13,7 +14,6 @@ public:
 
     int32_t QueryInterface(const _GUID& id, void** object) override;  // no reference comes with it
     uint32_t AddRef() override { return ++m_references; }
-    // The last one releases the client, which waits for callbacks under way: hold no lock that they take.
     uint32_t Release() override;
 
     int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
@@ -43,9 +43,11 @@ public:
 
 protected:
     ~FeedlinkBaseClass() override { ReleaseClient(); }  // it is there still if a feed couldn't be made whole
+    uint32_t CountRelease() { return --m_references; }
+    void ReleaseClient();  // which may wait for callbacks under way: nobody holds a lock that they take
+    void StayForGood() { m_references = 1u << 30; }  // whatever others still release
 
 private:
-    void ReleaseClient();
     template <class... Params, class... Args> int32_t Ask(int32_t (IFeedlinkClient::*call)(Params...), Args... args)
     {
         const DeviceCall scope;

@@ -20,9 +20,8 @@ struct FeedlinkService final : BasicService {
     }
     MgErr Uninit() override
     {
-        UninitDiagramFL();
-        FeedlinkTransportUninit();
-        UninitAsyncSockets();
+        if (UninitDiagramFL() && FeedlinkTransportUninit())  // who is still in a module may need what follows
+            UninitAsyncSockets();
         return kNoErr;
     }
 };

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "core/threads/ThMutex.h"
 #include "external/ModuleEntries.h"
+#include "variables/feeds/ModuleCalls.h"
 
 namespace {
 
@@ -53,15 +54,20 @@ IUnknown* GetKavloSession()
     return gSession;
 }
 
-void FeedlinkTransportUninit()
+static void EndSession()
 {
-    if (gIsStarted) {
-        const ThMutexHolder holder(gSessionMutex);
-        if (IKavloSession* const session = std::exchange(gSession, nullptr))
-            (void)CallModule([=] { return session->Release(); }, 0);
-        (void)CallModule([] { return gTransport.GetIfLoaded()->cleanup(); }, 0);
-        gIsStarted = false;
-    }
+    const ThMutexHolder holder(gSessionMutex);
+    if (IKavloSession* const session = std::exchange(gSession, nullptr))
+        (void)CallModule([=] { return session->Release(); }, 0);
+    (void)CallModule([] { return gTransport.GetIfLoaded()->cleanup(); }, 0);
+    gIsStarted = false;
+}
+
+bool FeedlinkTransportUninit()
+{
+    if (gIsStarted && !CallModuleElsewhere(EndSession))
+        return false;
     gTransport.Unload();
     ThMutexDestroy(std::exchange(gSessionMutex, nullptr));
+    return true;
 }

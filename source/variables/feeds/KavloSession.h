@@ -15,5 +15,5 @@ protected:
 };
 
 void FeedlinkTransportInit();  // loads the module; a failure is reported
-void FeedlinkTransportUninit();
+bool FeedlinkTransportUninit();  // false: the module doesn't return, and stays
 IUnknown* GetKavloSession();  // with a reference for the caller; null: there is none. Any thread

@@ -1,4 +1,5 @@
 #include "variables/network/SharedRunTime.h"
+#include "components/SlowCalls.h"
 #include "core/IUnknown.h"
 #include "core/JQExcept.h"
 #include "variables/network/Connection.h"
@@ -39,7 +40,8 @@ MgErr SharedRunTimeInterface::Reserve(const TDR&, DSHeader*, NodeData* node)
 
 MgErr SharedRunTimeInterface::Unreserve(const TDR&, DSHeader*, NodeData* node)
 {
-    delete static_cast<Connection*>(std::exchange(node->state, nullptr));
+    if (Connection* const connection = static_cast<Connection*>(std::exchange(node->state, nullptr)))
+        MakeSlowCall([connection] { delete connection; });
     return kNoErr;
 }
 

@@ -1,4 +1,5 @@
 #include "variables/streams/P2PStream.h"
+#include "components/SlowCalls.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/ProcArguments.h"
@@ -116,9 +117,8 @@ void FireWrite(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::write); }
 void FireRead(uint32_t refnum) { Fire(refnum, &EndPointOccurrences::read); }
 
 // The program that made the end point has ended, and nobody has opened it: without a refnum nobody could close it any more.
-static void RemoveUnopened(void* linkOccurrence)
+static void RemoveByLink(uint32_t link)
 {
-    const auto link = uint32_t(uintptr_t(linkOccurrence));
     uint32_t refnum = 0;
     {
         const std::lock_guard hold(occmap_cs);
@@ -130,6 +130,10 @@ static void RemoveUnopened(void* linkOccurrence)
     int32_t unused = 0;
     (void)P2PRemoveStream(refnum, &unused);
     Forget(refnum, link);
+}
+static void RemoveUnopened(void* linkOccurrence)
+{
+    MakeSlowCall([link = AsNumber(linkOccurrence)] { RemoveByLink(link); });
 }
 
 static bool EndsWithProgram(uint32_t linkOccurrence)

@@ -45,9 +45,21 @@ TEST_P(SilentDevices, DontKeepTheEngineFromEnding)
     EXPECT_EQ(Measured(), "7 bar") << "what the program had written";
 }
 // An instrument that it reads, one that an IVI driver asks, and one with a driver of the old kind; those that can't be closed, or only when the engine
-// has given them up; and the server of a data feed, for which the main thread waits
+// has given them up; and the server of a data feed
 INSTANTIATE_TEST_SUITE_P(Ways, SilentDevices, testing::Values("read", "ivi", "device", "left", "forgotten", "finishing", "connect"),
                          [](const testing::TestParamInfo<std::string>& info) { return info.param; });
+
+TEST_F(DevicesAtTheEnd, MayBeServersOfFeedsThatLetNobodyGo)
+{
+    Install("connect", "stayfeed.out", "mute.o");
+    Program engine(ENGINE_PROGRAM, RootFolder().c_str());
+    ASSERT_TRUE(engine.WaitFor("strands.kq has ended")) << engine.Seen();
+    ASSERT_TRUE(engine.WaitFor("disconnects")) << engine.Seen();
+    kill(engine.Id(), SIGTERM);
+    EXPECT_EQ(engine.EndByItself(), 0);
+    EXPECT_EQ(engine.Seen().find("ends without it"), std::string::npos) << "the main thread wasn't held up";
+    EXPECT_EQ(Measured(), "7 bar");
+}
 
 TEST_F(DevicesAtTheEnd, AreWaitedForWhenTheyAreSlow)
 {

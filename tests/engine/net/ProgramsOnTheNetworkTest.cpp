@@ -130,6 +130,17 @@ TEST_F(ProgramsOnTheNetwork, MayWriteMeanwhileWhereALineIsToGo)
     EXPECT_EQ(Get(overhears, kLength), 8);
 }
 
+// Who still had the number of a connection read from the next one, or from memory that was no longer its own.
+TEST_F(ProgramsOnTheNetwork, MayDisconnectWhileOthersBeginToRead)
+{
+    enum { kTurns, kLate, kWrong };
+    Gexon* const parts = Load("parts.kq");
+    Set(parts, kTurns, 100);
+    RunToEnd(parts);
+    EXPECT_EQ(Get(parts, kWrong), 0);
+    EXPECT_EQ(Get(parts, kLate), kArgErr) << "from a connection that has ended";
+}
+
 TEST_F(ProgramsOnTheNetwork, AreStoppedWhileTheyWait)
 {
     for (const int32_t limit : {-1, 3'600'000}) {

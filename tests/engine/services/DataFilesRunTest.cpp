@@ -1,4 +1,5 @@
 // Programs that write and read streaming data files, in the whole engine; the test is its main loop.
+#include "core/threads/ThThread.h"
 #include "engine/support/RunningEngine.h"
 #include "platform/Modules.h"
 #include "services/vantrel/FileRefs.h"
@@ -6,6 +7,7 @@
 #include "support/FailingPrograms.h"
 #include "support/TimeLimit.h"
 #include "support/VantrelCalls.h"
+#include <atomic>
 
 namespace {
 
@@ -24,12 +26,22 @@ protected:
 enum WriterTerminal : int32_t { kPlace, kRawPlace, kWriteFailed };
 enum ReaderTerminal : int32_t { kReadFailed = 1, kGroups };
 
+// A slow disk would keep the main loop, which closes it, from everybody else.
 TEST_F(DataFilesRun, KeepWhatAProgramLeavesOpen)
 {
+    static std::atomic<int32_t> closed, closedByMainLoop;
+    closed = closedByMainLoop = 0;
+    VantrelCalls::before = [](const std::string& routine) {
+        closed += routine == "VntFileClose";
+        closedByMainLoop += routine == "VntFileClose" && ThIsStartUpThread();
+    };
     Gexon* const writer = Load("measures.kq");
     RunToEnd(writer);
     EXPECT_EQ(Get(writer, kWriteFailed), 0) << Lines();
     RunUntil([] { return !IsModuleLoaded(); });
+    VantrelCalls::before = nullptr;
+    EXPECT_GT(closed, 0);
+    EXPECT_EQ(closedByMainLoop, 0);
 
     Gexon* const reader = Load("reviews.kq");
     RunToEnd(reader);

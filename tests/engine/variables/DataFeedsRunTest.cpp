@@ -1,4 +1,5 @@
 // Programs that exchange values through data feeds, in the whole engine; the test is its main loop.
+#include "components/IJQMain.h"
 #include "core/signals/Occurrence.h"
 #include "core/times/Clock.h"
 #include "engine/support/RunningEngine.h"
@@ -13,6 +14,7 @@
 #include "types/kinds/texts/TDString.h"
 #include "variables/feeds/DiagramFL.h"
 #include "variables/feeds/FeedRoutines.h"
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <map>
@@ -20,14 +22,34 @@
 
 namespace {
 
-enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects, kComplains };
+enum FeedChoice : int32_t { kSilence = 1, kVanishes, kDisconnects, kReconnects, kComplains, kHangs };
 constexpr int32_t kNoLimit = -1;  // a crowded machine may take long for each step
 std::string gMoment;  // where the stand-in does something else
 std::atomic<int32_t> gChoice = 0;
+std::atomic<bool> gIsHanging = false, gWasOnMainLoop = false;
+
+// Until the test has chosen something else. The main loop would never come to that.
+int Hang()
+{
+    constexpr int32_t kMost = 20'000;
+    gIsHanging = true;
+    for (int32_t ms = 0; gChoice == kHangs && ms < kMost; ms++)
+        ThSleep(1);
+    gIsHanging = false;
+    return std::min(int32_t(gChoice), 0);
+}
+
+bool MayWaitForServer(std::string_view moment) { return moment == "callback" || moment == "connect" || moment == "disconnect"; }
 
 }  // namespace
 
-extern "C" int FeedCalled(const char* moment, const char*) { return gChoice && gMoment == moment ? int(gChoice) : 0; }
+extern "C" int FeedCalled(const char* moment, const char*)
+{
+    if (MayWaitForServer(moment) && ThIsStartUpThread() && !gAllocRefuseProc)  // without memory for a thread there is no other way
+        gWasOnMainLoop = true;
+    const int32_t choice = gChoice && gMoment == moment ? int32_t(gChoice) : 0;
+    return choice == kHangs ? Hang() : choice;
+}
 
 namespace {
 
@@ -51,6 +73,18 @@ protected:
         gChoice = 0;
         RunningEngine::TearDown();
         EXPECT_FALSE(moduleFindByName("fqfl.out"));
+        EXPECT_FALSE(gWasOnMainLoop.exchange(false)) << "which serves everybody";
+    }
+    // Other threads call the module and hear it, which the main loop would sleep through.
+    template <class Condition> static void RunUntil(Condition condition, std::source_location place = std::source_location::current())
+    {
+        const PostedCall wakesLoop{.proc = [](void*, void*, void*, void*) { ThSleep(1); }, .unique = true};
+        RunningEngine::RunUntil([&] { return condition() || (Component<IJQMain>::Get().WPostUserProc(wakesLoop), false); }, place);
+    }
+    static void RunToEnd(Gexon* unit)
+    {
+        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        RunUntil([=] { return !IsActive(unit); });
     }
     static void Choose(const char* moment, int32_t choice)
     {
@@ -339,6 +373,51 @@ TEST_F(FeedOfNobody, ConnectsAgainWhenTheModuleHadRefused)
     Close();
 }
 
+TEST_F(FeedOfNobody, IsClosedWhileItsServerIsSilent)
+{
+    constexpr int32_t kLimit = 600'000;
+    Choose("connect", kHangs);
+    ASSERT_EQ(Open("mem:silent", kLimit), kInProgressErr);
+    RunUntil([] { return gIsHanging.load(); });
+    AdvanceClock(kLimit);
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_EQ(m_block.result, 56);
+    int32_t status[2];
+    EXPECT_EQ(FeedlinkGetProperty(m_refnum, 0, status), kNoErr);
+    EXPECT_EQ(status[0], kFLUnconnected);
+    ASSERT_EQ(RTFeedlinkRefClose(m_refnum, kLimit, &m_block), kInProgressErr);
+    AdvanceClock(kLimit);
+    RunUntil([this] { return !IsFeedlinkRefNum(nullptr, int32_t(m_refnum), 0); });
+    EXPECT_TRUE(gIsHanging);
+    gChoice = 0;
+    RunUntil([] { return FeedClients() == 0; });
+}
+
+TEST_F(FeedOfNobody, HearsThatAnEarlierConnectHasFailed)
+{
+    constexpr int32_t kLimit = 600'000, kRefuses = int32_t(0x80004005);
+    Choose("connect", kHangs);
+    ASSERT_EQ(Open("mem:refusing", kLimit), kInProgressErr);
+    RunUntil([] { return gIsHanging.load(); });
+    AdvanceClock(kLimit);
+    RunUntil([this] { return IsIdle(); });
+    ASSERT_EQ(Read(kNoLimit), kInProgressErr);
+    gChoice = kRefuses;
+    RunUntil([this] { return IsIdle(); });
+    EXPECT_EQ(m_block.result, kFailureErr);
+    gChoice = 0;
+    Close();
+}
+
+TEST_F(FeedOfNobody, HearsWhatComesTooLate)
+{
+    ASSERT_EQ(Open("mem:late", kNoLimit), kInProgressErr);
+    RunUntil([this] { return IsIdle(); });
+    Close();
+    RunUntil([] { return FeedClients() == 0; });
+    OfModule<void()>("FeedSayTooLate")();
+}
+
 TEST_F(FeedOfNobody, LooksForTheModuleAtEachUse)
 {
     const std::filesystem::path module = RootFolder() + "/c/fq-rt/system/fqfl.out", away = RootFolder() + "/c/away.out";
@@ -374,7 +453,7 @@ TEST_F(FeedOfNobody, FailsWithoutMemoryAndLeavesNothing)
         });
         return !err;
     });
-    EXPECT_EQ(FeedClients(), 0);
+    RunUntil([] { return FeedClients() == 0; });
 }
 
 // Whatever fails, the feed can be written again. A value that the module had already taken is on its way all the same.
@@ -469,7 +548,7 @@ TEST_F(FeedOfNobody, ClosesWhileOthersAskForItsStatus)
     ends = true;
     for (std::thread& other : others)
         other.join();
-    EXPECT_EQ(FeedClients(), 0);
+    RunUntil([] { return FeedClients() == 0; });
 }
 
 // Values go to and fro in any order, beside lists of those that nobody has read yet.
@@ -735,6 +814,7 @@ TEST_F(FeedSequence, LosesNothingElseWhenSomethingFails)
 // Two programs, and what they say to each other.
 class Rally : public DataFeedsRun {
 protected:
+    using RunningEngine::RunUntil;  // programs that end wake the main loop
     void Begin(const std::string& url, int32_t rounds, int32_t limit = kNoLimit)
     {
         m_second = Load("rallies.kq");

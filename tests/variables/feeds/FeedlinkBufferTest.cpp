@@ -26,7 +26,8 @@ protected:
     void TearDown() override
     {
         m_buffer.reset();
-        UnloadFeedModule();
+        EndFeedModule();
+        gFeedModule.Unload();
     }
     void Bring(double number)
     {

@@ -426,9 +426,11 @@ static int ClientRelease(Client* client)
     Leave(client);
     return 0;
 }
+static void* gFormerCallback;
 static int SetCallback(Client* client, int context, void* callback)
 {
     pthread_mutex_lock(&gLock);
+    gFormerCallback = client->callback ? client->callback : gFormerCallback;
     client->context = context;
     client->callback = callback;
     pthread_mutex_unlock(&gLock);
@@ -553,6 +555,8 @@ int FeedBring(const char* url, const unsigned char* packet, int size)
     UnlockAndWake();
     return readers;
 }
+/* To a feed that has let go of its client: from a thread that hasn't seen it. */
+void FeedSayTooLate(void) { CALL(gFormerCallback, kOnStatusText, 0, kError, 0, "gone"); }
 int FeedClients(void)
 {
     int count = 0;

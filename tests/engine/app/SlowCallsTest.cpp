@@ -1,0 +1,35 @@
+// What the main loop gives back for programs that have ended, when a device or server keeps such a call.
+#include "components/SlowCalls.h"
+#include "core/threads/ThEvent.h"
+#include "core/threads/ThThread.h"
+#include "engine/support/RunningEngine.h"
+#include <atomic>
+#include <memory>
+
+class SlowCallsOfTheMainLoop : public RunningEngine {};
+
+TEST_F(SlowCallsOfTheMainLoop, KeepNeitherItNorEachOther)
+{
+    struct State {
+        std::atomic<bool> hangs = true, hasReturned = false, isNextMade = false, wasOnMainLoop = false;
+    };
+    const auto state = std::make_shared<State>();
+    MakeSlowCall([state] {
+        state->wasOnMainLoop = ThIsStartUpThread();
+        constexpr int32_t kMost = 20'000;  // else the main loop would never let it go
+        for (int32_t ms = 0; state->hangs && ms < kMost; ms++)
+            ThSleep(1);
+        state->hasReturned = true;
+    });
+    EXPECT_FALSE(state->hasReturned);
+    MakeSlowCall([state] { state->isNextMade = true; });
+    for (LongWait wait; !state->isNextMade && wait.GoesOn();)
+        ThSleep(1);
+    EXPECT_TRUE(state->isNextMade);
+    EXPECT_FALSE(state->hasReturned);
+    EXPECT_FALSE(state->wasOnMainLoop);
+    state->hangs = false;
+    for (LongWait wait; !state->hasReturned && wait.GoesOn();)
+        ThSleep(1);
+    EXPECT_TRUE(state->hasReturned);
+}
