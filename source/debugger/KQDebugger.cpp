@@ -7,9 +7,12 @@
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerEvent.h"
 #include "debugger/NodeEvents.h"
+#include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "units/Gexon.h"
+#include "units/KQReservation.h"
+#include <utility>
 
 using namespace fq::jq::remoteobject;
 
@@ -257,7 +260,15 @@ void KQDebugger::ForgetMarks()
     Surely([&] { HiliteOff(); });
 }
 
-// A called unit that was suspended waits for a person to let it go on.
+// A called unit that was suspended waits for a person to let it go on. A call that has just begun finds out by itself.
+static void EndSuspensionOf(Gexon* unit)
+{
+    if (unit->m_execution.GetKQExecState() != kKQSuspended)
+        return;
+    unit->m_execution.SetKQResuming();
+    unit->m_execution.Resume();
+}
+
 void KQDebugger::EndSuspension()
 {
     DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
@@ -265,10 +276,27 @@ void KQDebugger::EndSuspension()
         return;
     header->suspendOnCall = 0;
     DSRecalcNeedsDebugCheck(header);
-    if (m_unit->m_execution.GetKQExecState() != kKQSuspended)
-        return;  // a call that has just begun finds out by itself
-    m_unit->m_execution.SetKQResuming();
-    m_unit->m_execution.Resume();
+    EndSuspensionOf(m_unit);
+}
+
+void KQDebugger::AddWishes(KQParamTable* call, uint32_t wishes)
+{
+    m_wishes[call->callerNode] |= wishes & ~call->flags;
+    ChangeWishes(call, wishes, true);
+}
+
+void KQDebugger::ForgetWishes()
+{
+    DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
+    const std::map<int32_t, uint32_t> wishes = std::exchange(m_wishes, {});
+    for (KQParamTable* call = header && !wishes.empty() ? header->paramTable : nullptr; call; call = call->next) {
+        const auto added = wishes.find(call->callerNode);
+        if (added == wishes.end())
+            continue;
+        ChangeWishes(call, added->second, false);
+        if (added->second & kCallSuspends && call->unit && ExecUnits().IsValidKQ(call->unit))
+            EndSuspensionOf(call->unit);
+    }
 }
 
 // To keep their values takes time at each node.
@@ -278,6 +306,35 @@ void KQDebugger::ForgetWires()
     probes.AfterProbesOff(m_unit);
     if (m_unit->m_execution.dataBlock)
         probes.DisposeAfterProbeFields(m_unit->m_execution.dataBlock);
+}
+
+void KQDebugger::KeepOwnState()
+{
+    if (!m_own)
+        m_own = {m_unit->m_instrState, m_unit->m_persistFlags1};
+}
+
+void KeepOwnStateOf(Gexon* unit)
+{
+    if (auto* const debugger = unit ? dynamic_cast<KQDebugger*>(unit->GetDebugger()) : nullptr)
+        debugger->KeepOwnState();
+}
+
+// What kept others out ends, and what the unit could do it can again. What it has lost of the first meanwhile, as with new code, it
+// doesn't get back.
+void KQDebugger::GiveBackOwnState()
+{
+    constexpr KQInstrState kHolds = kKQNoPatching | kKQEditing | kKQNotReady | kKQCompileAgain | kKQNotCloneableYet,
+                           kAbilities = kKQDebugCapable | kKQHasDebugCode | kKQRunMode;
+    constexpr KQPersistFlags1 kErrors = kKQEditorErrors | kKQSuspendOnCall;
+    if (!m_own || m_unit->m_flags3 & kKQLeaving || m_unit->m_flags6 & kKQBeingDisposedOf)
+        return;
+    const OwnState own = *std::exchange(m_own, std::nullopt);
+    m_unit->m_instrState = (m_unit->m_instrState & ~(kHolds & ~own.instrState)) | (own.instrState & kAbilities);
+    m_unit->m_persistFlags1 &= ~(kErrors & ~own.flags);
+    m_unit->m_execution.reservedCount2 = 0;
+    UpdateKQReservation(m_unit);
+    KQReservable(m_unit);
 }
 
 // The program runs on without them.
@@ -290,6 +347,8 @@ void KQDebugger::LetGo()
     ForgetWires();
     Surely([&] { StopStep(); });
     Surely([&] { EndSuspension(); });
+    Surely([&] { ForgetWishes(); });
+    Surely([&] { GiveBackOwnState(); });
 }
 
 MgErr KQDebugger::RemoveObserver(RChannel* channel)

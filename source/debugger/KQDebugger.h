@@ -1,8 +1,11 @@
 // The debugger of one unit: see IDebugger. What others may see of it lies in its state, and changes there by methods.
 #pragma once
+#include "config/KQFlags.h"
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerState.h"
 #include "debugger/KQStepping.h"
+#include <map>
+#include <optional>
 
 class KQDebugger final : public KQStepping {
 public:
@@ -57,6 +60,10 @@ public:
     MgErr RemoveObserver(fq::jq::remoteobject::RChannel* channel) override;
     // The same for one who may never have observed, and only marked the unit. It needs no memory.
     void ObserverHasGone(fq::jq::remoteobject::RChannel* channel);
+    // Before somebody on another machine changes what the unit is, or says that it can't be used. All that goes with the last observer.
+    void KeepOwnState();
+    // Adds to what is wished of a call that the unit makes (KQCallFlag), as long as somebody observes it. std::bad_alloc
+    void AddWishes(KQParamTable* call, uint32_t wishes);
     uint32_t GetServerRef() const override { return m_state.ServerRef(); }
     void SetServerRef(uint32_t ref) override;
     void ServerClientTransition(bool toServer) override { m_state.ServerClientTransition(toServer); }
@@ -86,6 +93,17 @@ private:
     void ForgetMarks();
     void EndSuspension();
     void ForgetWires();
+    void GiveBackOwnState();
+    void ForgetWishes();
+
+    struct OwnState {
+        KQInstrState instrState;
+        KQPersistFlags1 flags;
+    };
 
     DebuggerState m_state;
+    std::optional<OwnState> m_own;           // while others say what it is
+    std::map<int32_t, uint32_t> m_wishes;    // that observers have added, by the calls' nodes
 };
+
+void KeepOwnStateOf(Gexon* unit);  // of one that may have no debugger

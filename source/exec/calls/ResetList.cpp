@@ -338,13 +338,17 @@ public:
     ResetWait(const ResetWait&) = delete;
     ResetWait& operator=(const ResetWait&) = delete;
 
-    void UntilAllHaveEnded()
+    // False: that would take longer.
+    bool UntilAllHaveEnded(uint32_t mostMilliseconds = UINT32_MAX)
     {
-        while (ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit)) {
+        for (const uint32_t start = MilliSecs(); ProcessResetDataSpaces(), gHResetDataSpaces.IsAwaited(m_bit);) {
+            if (MilliSecs() - start >= mostMilliseconds)
+                return false;
             m_loopsGoOn.Pump(0);
             RunOwnInsideOfWait();
             ThSleep(1);
         }
+        return true;
     }
 
 private:
@@ -366,6 +370,12 @@ void WaitForResets(DataSpace* dataSpace, uint32_t since)
 void WaitForAllResets()
 {
     ResetWait([](const DataSpace*, uint32_t) { return true; }).UntilAllHaveEnded();
+}
+
+bool HaveResetsEnded(const JQContext* context, uint32_t mostMilliseconds)
+{
+    const auto isOfContext = [=](const DataSpace* marked, uint32_t) { return ExecUnits().GetKQContext(marked->Header()->unit) == context; };
+    return ResetWait(isOfContext).UntilAllHaveEnded(mostMilliseconds);
 }
 
 // False: nobody is inside, who would take off the marks as he leaves.

@@ -20,6 +20,7 @@ int32_t ProcessResetDataSpaces();
 uint32_t LastReset();                                      // before a reset: what it marks comes after that one
 void WaitForResets(DataSpace* dataSpace, uint32_t since);  // for that data space, and for those that were marked since then
 void WaitForAllResets();
+bool HaveResetsEnded(const JQContext* context, uint32_t mostMilliseconds);  // of the application's units, after so long at most
 // Ends the call that is under way there, if there is one. The caller, who isn't stopped, goes on; one by reference finds kStoppedErr in his
 // record.
 void EndCallIn(DataSpace* dataSpace);

@@ -1,5 +1,6 @@
 #include "exec/dataspace/TableCheck.h"
 #include "context/IKQExecutionState.h"
+#include "exec/charts/ChartTransfer.h"
 #include "exec/charts/StripChart.h"
 #include "exec/dataspace/CProcs.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -67,6 +68,7 @@ private:
     void CheckLists();
     void CheckWires();
     void CheckCharts();
+    bool IsChart(const ChartEntry& entry) const;
     void CheckClaims();
 
     static constexpr int32_t kNoElement = -1;
@@ -182,8 +184,14 @@ void TableCheck::CheckLists()
     if (!m_misfit.empty())
         return;
     const auto words = Table<const uint32_t>(init.listsPlace, int32_t(WordsOfLists(init)));
-    for (const uint32_t entry : words.subspan(words.empty() ? 0 : init.countA + init.countB, init.countC + init.countD))
+    if (words.empty())
+        return;
+    const auto elements = words.subspan(init.countA + init.countB, init.countC + init.countD + init.countE);
+    for (const uint32_t entry : elements)
         Expect((entry & ~kConditionalElement) < uint32_t(init.fpElementCount), "the lists");
+    // What a run begins with is found by these pointers alone.
+    for (size_t i = init.countC + init.countD; m_misfit.empty() && i < elements.size(); i++)
+        ExpectOfElement(Elements()[elements[i] & ~kConditionalElement].valueSlot > 0, int32_t(elements[i] & ~kConditionalElement), "the pointer");
 }
 
 // They are only read.
@@ -201,6 +209,17 @@ void TableCheck::CheckWires()
     }
 }
 
+// Points are copied by the size that stands in the chart's record. 0: its code knows it only when it runs.
+bool TableCheck::IsChart(const ChartEntry& entry) const
+{
+    const TDR record = IsEntry(entry.tmi) ? m_map.GetTME(entry.tmi).GetTD() : TDR();
+    if (!record || entry.offset % 4 != 0 || record.DataSize() < int32_t(sizeof(StripChart)) || !HasDatumAt(m_space, entry.offset, record))
+        return false;
+    const int32_t eltSize = DSDatum<StripChart>(m_header, entry.offset)->eltSize;
+    const TDR point = eltSize ? ArrayTDRFromHistoryTMI(&m_map, entry.tmi).GetEltTD() : TDR();
+    return !point || eltSize == point.DataSize();
+}
+
 void TableCheck::CheckCharts()
 {
     if (!m_init->charts)
@@ -210,11 +229,8 @@ void TableCheck::CheckCharts()
         auto* const group = DSDatum<ChartGroup>(m_header, offset);
         Expect(IsPlain(offset, sizeof(ChartGroup)) && group->count >= 0 && IsPlain(offset, group->Size()) &&
                    uint32_t(group->element) < uint32_t(m_init->fpElementCount), "the charts");
-        for (int32_t chart = 0; m_misfit.empty() && chart < group->count; chart++) {
-            const ChartEntry& entry = group->Entries()[chart];
-            Expect(IsEntry(entry.tmi) && entry.offset % 4 == 0 && m_map.GetTME(entry.tmi).GetTD().DataSize() >= int32_t(sizeof(StripChart)) &&
-                       HasDatumAt(m_space, entry.offset, m_map.GetTME(entry.tmi).GetTD()), "the charts");
-        }
+        for (int32_t chart = 0; m_misfit.empty() && chart < group->count; chart++)
+            Expect(IsChart(group->Entries()[chart]), "the charts");
         offset += m_misfit.empty() ? group->Size() : 0;
     }
 }

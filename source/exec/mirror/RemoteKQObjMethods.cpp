@@ -13,6 +13,7 @@
 #include "exec/panel/DisplayPacket.h"
 #include "exec/panel/PanelData.h"
 #include "exec/panel/RTTransfer.h"
+#include "exec/units/KQExecutionRecord.h"
 #include "objects/remote/MethodKinds.h"
 #include "text/streams/BinDataReader.h"
 #include "text/streams/BinDataWriter.h"
@@ -161,6 +162,16 @@ static void SetState(const RemoteKQMethod& method, ISetKQRunState& unit)
     header->resume = uint8_t(words[5]);
 }
 
+// Where the unit runs, the reservations of others stand beside those of its callers: they go with who has made them.
+static void CountReservations(const RemoteKQMethod& method, ISetKQRunState& unit)
+{
+    auto* const own = unit.IsServer() ? dynamic_cast<KQExecutionRecord*>(&unit) : nullptr;
+    if (own)
+        own->reservedCount2 = int16_t(std::clamp(own->reservedCount2 + int16_t(method.Arguments()[0]), 0, INT16_MAX / 2));
+    else
+        unit.IncDecReservedCountPrivate(int16_t(method.Arguments()[0]));
+}
+
 // A client's panel has come or gone.
 static void SetPanelStatus(const RemoteKQMethod& method, ISetKQRunState& unit)
 {
@@ -224,7 +235,7 @@ static constexpr RemoteKQMethod::Kind kKinds[] = {  // ORDER KQMETHODS
     {kSetKQFreeRunPrivate, 1, 1, 1, -1, false, Do<&Unit::SetKQFreeRunPrivate>, "SetKQFreeRunPrivate(m_FreeRunOn=$0)", TakePresentFreeRun},
     {kSetSubKQNotReservablePrivate, 1, 1, 1, -1, false, Do<&Unit::SetSubKQNotReservablePrivate>,
      "SetSubKQNotReservablePrivate(m_NotReservable=$0)"},
-    {kIncDecReservedCountPrivate, 2, 0b10, 1, 1, false, Do<&Unit::IncDecReservedCountPrivate>,
+    {kIncDecReservedCountPrivate, 2, 0b10, 1, 1, false, CountReservations,
      "IncDecReservedCountPrivate(ReservedCnt=$0) (m_FromServer = $1)"},
     {kSetSuspendOnCallPrivate, 1, 1, 1, -1, false, Do<&Unit::SetSuspendOnCallPrivate>, "SetSuspendOnCallPrivate(m_set=$0)"},
     {kGoPrivate, 0, 0, 0, -1, false, DoOnServer<&Unit::GoPrivate>, "GoPrivate()"},

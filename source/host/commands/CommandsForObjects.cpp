@@ -7,6 +7,8 @@
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
+#include "diagnostics/DebugTools.h"
+#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/BackgroundExec.h"
@@ -221,14 +223,33 @@ static bool StopAll(JQContext* context)
     return anyCalls;
 }
 
+// A program that never looks whether it is stopped would keep the host, and after him all others. Nothing is removed then.
+static MgErr StopAllInTime(JQContext* context)
+{
+    constexpr uint32_t kPatienceMs = 30'000;
+    (void)StopAll(context);
+    if (HaveResetsEnded(context, kPatienceMs))
+        return kNoErr;
+    for (TestSetIterator unit(context); unit; ++unit)
+        if ((*unit)->m_execution.DataBlock() && IsBeingReset((*unit)->m_execution.DataBlock()))
+            TellUser((*unit)->m_identity.SimpleName() + " was stopped, but doesn't end: it can't be removed until it has.", kDPrintf);
+    return kWrongStateErr;
+}
+
 // Also when the host has gone meanwhile: the next one would take what stayed for what he wants to send. What that one has sent stays.
-static void RemoveAll(RTConnection& connection, const RTAnswer& answer)
+static bool MayRemoveAll(const RTConnection& connection)
+{
+    const RTProtocol* const protocol = JQContext::IsValidContext(connection.Context()) ? connection.Context()->GetRTProtocol() : nullptr;
+    const RTConnection* const host = protocol ? protocol->ListedConnection() : nullptr;
+    return protocol && (!host || host == &connection);
+}
+
+static void RemoveAll(RTConnection& connection, RTAnswer answer)
 {
     JQContext* const context = connection.Context();
-    const RTProtocol* const protocol = JQContext::IsValidContext(context) ? context->GetRTProtocol() : nullptr;
-    const RTConnection* const host = protocol ? protocol->ListedConnection() : nullptr;
-    if (protocol && (!host || host == &connection)) {
-        (void)StopAll(context);
+    if (MayRemoveAll(connection))
+        answer.error = StopAllInTime(context);
+    if (!answer.error && MayRemoveAll(connection)) {
         (void)CleanUpTestSet(0, 1, context, false);
         if (context->FirstKQ())
             DBG_REPORT(kDWarn, "RTEmbConnection::CommandAction: kOpCleanUpTestSet: CloseAllLinkObjs did not clean up all KQs");

@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
+#include "debugger/KQDebugger.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "components/IProbeRuntime.h"
@@ -87,6 +88,7 @@ static void SetFlags(HostCommand& command)
     const bool on = command.Header().args[0];
     const KQPersistFlags1 mask = KQPersistFlags1(command.Header().args[1]) & ~kDecidedHere;
     if (command.Space()) {
+        KeepOwnStateOf(command.Unit());
         KQPersistFlags1& flags = command.Unit()->m_persistFlags1;
         flags = on ? flags | mask : flags & ~mask;
         if (mask & kKQSuspendOnCall)

@@ -2,6 +2,7 @@
 #include "components/IDebugger.h"
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
+#include "debugger/KQDebugger.h"
 #include "exec/calls/Callers.h"
 #include "exec/dataspace/DataSpace.h"
 #include "panels/commands/ClientCommand.h"
@@ -124,7 +125,8 @@ void commands::SetCallerFlags(ClientCommand& command)
     DataSpace* const space = command.Space();
     for (KQParamTable* call = space ? space->Header()->paramTable : nullptr; call; call = call->next)
         if (call->callerNode == node) {
-            ChangeWishes(call, flags, true);
+            if (auto* const debugger = dynamic_cast<KQDebugger*>(DebuggerOf(command)))
+                debugger->AddWishes(call, flags);
             break;
         }
     command.Reply(kFPCallerFlagsSet, space ? kNoErr : kArgErr);

@@ -4,6 +4,7 @@
 #include "core/threads/ThMutex.h"
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatSizes.h"
+#include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -51,6 +52,7 @@ bool WriteProbeOf(DataSpace* dataSpace, int32_t probe, const MakeRoom& makeRoom)
 MgErr SetAfterProbesOf(Gexon* unit, KQInstrState state)
 {
     IProbeRuntime& probes = Component<IProbeRuntime>::Get();
+    KeepOwnStateOf(unit);
     unit->m_instrState = state;
     const MgErr err = state & kKQAfterProbesOn ? MgErr(probes.EnableAfterProbes(unit)) : kNoErr;
     if (err || !(state & kKQAfterProbesOn)) {

@@ -1,5 +1,6 @@
 #include "panels/units/UnitState.h"
 #include "components/IDebugger.h"
+#include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/ToldState.h"
 #include "text/strings/PString.h"
@@ -40,6 +41,7 @@ HostUnitState GetHostUnitState(const Gexon& unit)
 
 void SetUnitState(Gexon* unit, KQInstrState instrState, uint32_t execState)
 {
+    KeepOwnStateOf(unit);
     unit->m_instrState = instrState;
     if (TakesToldState(unit->m_execution, execState))
         unit->m_execution.SetKQExecState(execState & 15, false);

@@ -2,6 +2,7 @@
 #include "config/Settings.h"
 #include "core/DebugStream.h"
 #include "debugger/DebugMethods.h"
+#include "debugger/KQDebugger.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "text/streams/BinDataWriter.h"
@@ -113,8 +114,18 @@ bool IsValue(const RMethod& method, int32_t* element)
     return change;
 }
 
-void ReceivedChanges::NoteValue(uint32_t ref, const RMethod& method)
+// Hosts and debuggers can say that a unit is taken, or can't be used.
+static void KeepOwnState(RemoteObj* object, const RMethod& method)
 {
+    const auto* const unit = RunStateIn(method) || method.ID() == kSetSuspendOnCallPrivate ? dynamic_cast<const RemoteKQObj*>(object) : nullptr;
+    if (unit && unit->IsServer())
+        KeepOwnStateOf(unit->OwnerKQ());
+}
+
+void ReceivedChanges::Note(uint32_t ref, RemoteObj* object, const RMethod& method)
+{
+    if (!m_maySend)
+        KeepOwnState(object, method);
     if (int32_t element; IsValue(method, &element))
         m_values.push_back({ref, element});
 }
@@ -171,7 +182,7 @@ MgErr ReceivedChanges::TakeTransaction()
         return kArgErr;
     DropWhatIsForNobody(&transaction, object);
     for (const RMethod* method : transaction->Methods())
-        NoteValue(transaction->ServerRef(), *method);
+        Note(transaction->ServerRef(), object, *method);
     return transaction->Methods().empty() ? kNoErr : m_channel.ReceiveCommit(*transaction, m_channel.GetSelfRef());
 }
 
@@ -189,7 +200,7 @@ MgErr ReceivedChanges::TakeMethod()
         return kArgErr;
     if (!object || IsForNobody(*async, object))
         return async ? kNoErr : kArgErr;
-    NoteValue(target, *async);
+    Note(target, object, *async);
     object->Commit(*async, m_channel.GetSelfRef());
     return kNoErr;
 }

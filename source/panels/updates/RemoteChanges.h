@@ -43,7 +43,7 @@ public:
     const std::vector<ValueOfElement>& Values() const { return m_values; }  // that it has set
 
 private:
-    void NoteValue(uint32_t ref, const fq::jq::remoteobject::RMethod& method);
+    void Note(uint32_t ref, fq::jq::remoteobject::RemoteObj* object, const fq::jq::remoteobject::RMethod& method);
 
     std::vector<ValueOfElement> m_values;
     MemInputBuf m_input;

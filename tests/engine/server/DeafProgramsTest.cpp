@@ -1,8 +1,10 @@
 // Programs that don't look whether they are stopped, as in a long call of a library: only who takes them apart waits for that, and all
 // others go on.
+#include "engine/support/DebuggingHost.h"
 #include "engine/support/Peers.h"
 #include "engine/support/ScriptedEngine.h"
 #include "exec/calls/ResetList.h"
+#include "platform/Clock.h"
 #include "remotecall/TSServer.h"
 #include "server/AsyncRef.h"
 #include "server/members/Members.h"
@@ -14,7 +16,7 @@ namespace {
 
 class DeafPrograms : public ScriptedEngine {
 protected:
-    DeafPrograms() : ScriptedEngine("server.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+    DeafPrograms() : ScriptedEngine("RT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
 
     void SetUp() override
     {
@@ -120,3 +122,37 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
     RunUntil([&] { return !JQContext::IsValidContext(closed) && !gKQRefJar.Size(); });
 }
 
+// He would take the program apart, and hear nothing; nor would the next one be let in.
+TEST_F(DeafPrograms, KeepNoHostWhoCleansUp)
+{
+    using Host = DebuggingHost<TalkingHost>;
+    Play([&] {
+        const Gexon* deaf = nullptr;
+        OnMainLoop([&] {
+            deaf = Load("deaf.kq");
+            EXPECT_EQ(ContextRunKQ(const_cast<Gexon*>(deaf), 0, 0, 0), kNoErr);
+        });
+        Until([&] { return HasBegun(deaf); });
+        {
+            Host host(PortForHosts());
+            host.Tell(kOpCleanUpTestSet, "");
+            std::atomic<bool> isAnswered = false;
+            std::thread clock([&] {
+                for (; !isAnswered; std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+                    if (IsResetInProgress())
+                        AdvanceClock(31'000);
+            });
+            EXPECT_EQ(host.Await(kOpCleanedUpTestSet).error, kWrongStateErr);
+            isAnswered = true;
+            clock.join();
+        }
+        Host next(PortForHosts());
+        OnMainLoop([&] {
+            EXPECT_TRUE(HasBegun(deaf));
+            LetEnd(deaf);
+        });
+        next.Tell(kOpCleanUpTestSet, "");
+        EXPECT_EQ(next.Await(kOpCleanedUpTestSet).error, kNoErr);
+        OnMainLoop([] { EXPECT_FALSE(GetMyComputerJQContext()->FirstKQ()); });
+    });
+}

@@ -126,9 +126,8 @@ protected:
             Send(*m_clients.back(), ref, leftOut, image);
             m_clients.pop_back();
             RunUntil([] { return AllFPConnections().size() == 1; });
-            unit->m_instrState = state;  // debuggers may change it, and make the unit a bad one
-            if (!unit->m_execution.GetKQExecState())
-                unit->m_execution.SetKQExecState(kKQIdle, false);
+            EXPECT_FALSE(unit->m_instrState & ~state & (kKQNoPatching | kKQEditing | kKQNotReady)) << "others couldn't use it";
+            EXPECT_NE(unit->m_execution.GetKQExecState(), kKQBad);
             bystander.Say(kFPPing);
             (void)HearUntil(bystander, kFPPingReply);
         }

@@ -134,7 +134,7 @@ static void ReadEntries(TDDataReader& reader, bool single, bool withExtras, std:
         reader.SetError(kCorruptErr);
     entries.reserve(std::min<uint32_t>(count, TDDataReader::kMostlyEnough));
     for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
-        const TDImpPtr& td = shared ? shared->GetTD(first + i) : reader.ReadTypeRef();
+        const TDImpPtr& td = shared ? shared->GetTD(int32_t(uint32_t(first) + uint32_t(i))) : reader.ReadTypeRef();  // the first may be any number
         entries.push_back({td, withExtras ? reader.ReadVariableSizeField() : 0});
     }
 }

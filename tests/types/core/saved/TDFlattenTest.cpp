@@ -282,6 +282,8 @@ TEST_F(TDFlatten, SharedListsLeaveOnlyIndices)
     TMTypeList list;
     EXPECT_EQ(UnFlattenTypeListHandle(options, FlatHandle("FFFFFFFF 0001").h, &list, nullptr, false, nullptr), kCorruptErr);
     EXPECT_EQ(UnFlattenTypeListHandle(options, FlatHandle("").h, &list, nullptr, false, nullptr), kCorruptErr);
+    (void)UnFlattenTypeListHandle(options, FlatHandle("0002 FFFFFFFF").h, &list, nullptr, false, nullptr);
+    EXPECT_FALSE(list.GetTD(1)) << "no list is that long";
 }
 
 TEST_F(TDFlatten, CollectedIndicesAreWrittenBackInOrder)

@@ -1,0 +1,132 @@
+// Hosts and debuggers may say that a unit is held, edited, taken or broken, and then nobody else can use it. When they have gone, all can.
+#include "engine/support/DebuggedRemotely.h"
+#include "engine/support/PanelClients.h"
+#include "engine/support/PanelHost.h"
+#include "exec/mirror/RemoteKQObjMethods.h"
+
+using namespace fq::jq::remoteobject;
+
+namespace {
+
+constexpr const char* kUnit = "doubles.kq";
+
+class MarksLeftBehind : public DebuggedRemotely<PanelClientsOfTheEngine> {
+protected:
+    MarksLeftBehind() : DebuggedRemotely("RTTarget.LaunchAppAtBoot=True\n") {}
+
+    void SetUp() override
+    {
+        DebuggedRemotely::SetUp();
+        m_unit = Load(kUnit);
+        m_unit->SetPurgeability(false);
+    }
+    // By somebody who hasn't heard of those before him.
+    void ExpectToBeUsable(const std::string& after) { ExpectToBeUsable(after, m_unit, 2); }
+    void ExpectToBeUsable(const std::string& after, Gexon* unit, int32_t factor)
+    {
+        const std::string name = unit->m_identity.SimpleName();
+        PanelClient& viewer = Connect();
+        viewer.Say(kFPClientKQRequest, char(name.size()) + name);
+        const PanelClient::Message panel = viewer.HearOfUnits();
+        EXPECT_EQ(panel.header.opCode, kFPKQDownload) << after << ": " << panel.header.error;
+        viewer.SayOf(panel.header.serverRef, kFPClientDownloadKQAck);
+        viewer.SayOf(panel.header.serverRef, kFPRequestControl);
+        viewer.SayOf(panel.header.serverRef, kFPSetControlValues, Word(++m_input), {0, 4, 0});
+        viewer.SayOf(panel.header.serverRef, kFPRun);
+        RunForAWhileUntil([=, this] { return Get(unit, 1) == factor * m_input && !IsActive(unit); });
+        EXPECT_EQ(Get(unit, 1), factor * m_input) << after;
+        m_clients.clear();
+        RunUntil([] { return AllFPConnections().empty(); });
+    }
+
+private:
+    Gexon* m_unit = nullptr;
+    int32_t m_input = 0;
+};
+
+}  // namespace
+
+TEST_F(MarksLeftBehind, ByDebuggers)
+{
+    constexpr int32_t kMethod = kFPAsyncMethodCall;
+    const uint32_t held = (kKQHeldByEditor | kKQRunMode).GetBits(), edited = kKQEditing.GetBits();
+    const struct {
+        const char* what;
+        int32_t command;
+        std::array<uint32_t, 7> words;
+        uint32_t method = 0;
+    } marks[] = {{"it is held", kFPSetKQFlags, {held, kKQIdle}},
+                 {"it is edited", kFPSetKQFlags, {edited, kKQIdle}},
+                 {"it is broken", kFPSetKQFlags, {0, kKQBad}},
+                 {"it is held, and its wires are kept", kFPSetAfterProbes, {held | 1}},
+                 {"it is broken, by a method", kMethod, {kKQBad, kKQIdle, 1}, kSetKQExecStatePrivate},
+                 {"what it calls is taken", kMethod, {1}, kSetSubKQNotReservablePrivate},
+                 {"it is reserved", kMethod, {1}, kIncDecReservedCountPrivate},
+                 {"its calls are suspended", kMethod, {1}, kSetSuspendOnCallPrivate}};
+    for (const auto& mark : marks) {
+        PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
+        EXPECT_EQ(debugger.AskIn(), kNoErr);
+        debugger.Say(kFPDbgKQsRequest);
+        const PanelClient::Message message = HearUntil(debugger, kFPKQDownload);
+        const DebuggedUnit unit(message.header, message.data);
+        debugger.SayOf(unit.ref, kFPClientDownloadKQAck);
+        std::string method = mark.method ? Word(unit.execution) + Word(mark.method) + Word(0) : "";
+        for (const uint32_t word : mark.words)
+            method += mark.method ? Word(word) : "";
+        debugger.SayOf(unit.ref, mark.command, method, mark.words);
+        debugger.Say(kFPPing);
+        (void)HearUntil(debugger, kFPPingReply);
+        debugger.Leave();
+        RunUntil([] { return AllFPConnections().empty(); });
+        ExpectToBeUsable(mark.what);
+    }
+}
+
+// Nobody would let the called unit go on.
+TEST_F(MarksLeftBehind, InCalls)
+{
+    constexpr uint32_t kMostNodes = 8;
+    Load("triples.kq");
+    Gexon* const caller = Load("watched.kq");
+    caller->SetPurgeability(false);
+    ExpectToBeUsable("its first run, which makes its calls known", caller, 6);
+    PanelClient debugger(PortForDebuggers(), [](const auto& done) { RunUntil(done); });
+    EXPECT_EQ(debugger.AskIn(), kNoErr);
+    debugger.Say(kFPDbgKQsRequest);
+    for (uint32_t ref = 0; !ref;) {
+        const PanelClient::Message message = HearUntil(debugger, kFPKQDownload);
+        debugger.SayOf(message.header.serverRef, kFPClientDownloadKQAck);
+        if (DebuggedUnit(message.header, message.data).name == "watched.kq")
+            ref = message.header.serverRef;
+        for (uint32_t node = 1; ref && node < kMostNodes; node++)
+            debugger.SayOf(ref, kFPSetCallerFlags, "", {kCallSuspends, node});
+    }
+    debugger.Say(kFPPing);
+    (void)HearUntil(debugger, kFPPingReply);
+    debugger.Leave();
+    RunUntil([] { return AllFPConnections().empty(); });
+    ExpectToBeUsable("its calls are suspended", caller, 6);
+}
+
+TEST_F(MarksLeftBehind, ByHosts)
+{
+    const struct {
+        const char* what;
+        int32_t command;
+        uint32_t first, second;
+    } marks[] = {{"it is held", kOpSetKQState, kKQHeldByEditor.GetBits(), kKQIdle},
+                 {"it is broken", kOpSetKQState, 0, kKQBad},
+                 {"it has errors", kOpSetOrClearKQFlags, 1, kKQEditorErrors.GetBits()}};
+    for (const auto& mark : marks) {
+        {
+            PanelHost host(kUnit, [](const auto& done) { RunUntil(done); });
+            host.SendCommand(kOpAttach, Counted(Counted(kUnit)));
+            const uint32_t channel = host.Await(kOpAttachAck).header.targetChannel;
+            host.SendCommand(mark.command, "", channel, {mark.first, mark.second});
+            host.SendCommand(kOpPing);
+            (void)host.Await(kOpPingAck);
+        }
+        RunUntil([] { return !GetMyComputerJQContext()->GetRTProtocol()->HasHost(); });
+        ExpectToBeUsable(mark.what);
+    }
+}
