@@ -61,12 +61,6 @@ void InitRemoteDebugProtocolProc(void* context, void*, void*, void*)
         static_cast<JQContext*>(context)->RemoteDebug()->StartRemoteDebugProtocol();
 }
 
-bool JQContextInDarkHelper::Contains(const Gexon* unit) const { return ::Contains(m_units, unit); }
-
-void JQContextInDarkHelper::Add(Gexon* unit)
-{
-    if (!Contains(unit))
-        m_units.push_back(unit);
-}
-
-bool JQContextInDarkHelper::Remove(const Gexon* unit) { return EraseFirst(m_units, unit); }
+bool JQContextInDarkHelper::Contains(const Gexon* unit) const { return m_units.contains(unit); }
+void JQContextInDarkHelper::Add(const Gexon* unit) { m_units.insert(unit); }
+bool JQContextInDarkHelper::Remove(const Gexon* unit) { return m_units.erase(unit); }

@@ -2,7 +2,7 @@
 // units of the built application. Main thread.
 #pragma once
 #include "components/Forward.h"
-#include <vector>
+#include <unordered_set>
 
 class RDProtocolGlobals;
 
@@ -41,10 +41,10 @@ void InitRemoteDebugProtocolProc(void* context, void*, void*, void*);
 class JQContextInDarkHelper {
 public:
     bool Contains(const Gexon*) const;
-    void Add(Gexon*);  // once
+    void Add(const Gexon*);
     bool Remove(const Gexon*);
     bool HasUnits() const { return !m_units.empty(); }
 
 private:
-    std::vector<Gexon*> m_units;
+    std::unordered_set<const Gexon*> m_units;
 };

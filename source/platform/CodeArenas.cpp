@@ -8,7 +8,12 @@
 #include <sys/mman.h>
 #include <utility>
 
-extern "C" void __register_frame(void* frames);  // of the C++ library: code that was made while the program runs
+// Of the C++ library: code that was made while the program runs, and what it keeps of that. __register_frame would allocate it, and write to it also
+// without memory.
+struct RegisteredFrames {
+    void* words[16];  // it needs seven
+};
+extern "C" void __register_frame_info(const void* frames, RegisteredFrames* registered);
 
 // The first arena is a part of the program's own data: nothing that mmap hands out lies near enough to the text. What outside libraries
 // throw comes through the code there, which has no unwind tables. One entry does for all of it: r1 points to the caller's frame,
@@ -121,16 +126,22 @@ bool AddFirstArena()
     return true;
 }
 
+struct ArenaUnwinding {
+    UnwindTable table;
+    RegisteredFrames registered;
+};
+
 // Its blocks and its unwind table lie behind the code.
 bool AddArena(uint32_t units)
 {
     units = std::max<uint32_t>(units, ARENA_SIZE / kUnit);
     const size_t size = size_t(units) * kUnit;
-    auto* const code = gArenaCount < gArenas.size() ? static_cast<uint8_t*>(NewPages(size + units * sizeof(CodeBlock) + sizeof(UnwindTable))) : nullptr;
+    auto* const code = gArenaCount < gArenas.size() ? static_cast<uint8_t*>(NewPages(size + units * sizeof(CodeBlock) + sizeof(ArenaUnwinding))) : nullptr;
     if (!code)
         return false;
     auto* const blocks = reinterpret_cast<CodeBlock*>(code + size);
-    __register_frame(new (blocks + units) UnwindTable{.start = uint32_t(uintptr_t(code)), .size = uint32_t(size)});
+    auto* const unwinding = new (blocks + units) ArenaUnwinding{{.start = uint32_t(uintptr_t(code)), .size = uint32_t(size)}, {}};
+    __register_frame_info(&unwinding->table, &unwinding->registered);
     gArenas[gArenaCount++] = Arena(code, blocks, units);
     return true;
 }

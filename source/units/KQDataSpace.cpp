@@ -24,6 +24,9 @@ static void ChainBehind(DataSpace* first, DataSpace* dataSpace)
     DSHeader* const header = dataSpace->Header();
     DSHeader* const firstHeader = first->Header();
     header->nextClone = std::exchange(firstHeader->nextClone, dataSpace);
+    if (header->nextClone)
+        header->nextClone->m_previousClone = dataSpace;
+    dataSpace->m_previousClone = first;
     header->cloneSource = first;
     header->procs = firstHeader->procs;
     header->codeBase = firstHeader->codeBase;
@@ -125,14 +128,14 @@ MgErr InitMinimalDataSpace(Gexon* unit)
     });
 }
 
-static void Unchain(DataSpace* first, DataSpace* dataSpace)
+static void Unchain(DataSpace* dataSpace)
 {
-    DataSpace* before = first;
-    while (before && before->Header()->nextClone != dataSpace)
-        before = before->Header()->nextClone;
     DSHeader* const header = dataSpace->Header();
+    DataSpace* const before = std::exchange(dataSpace->m_previousClone, nullptr);
     if (before)
         before->Header()->nextClone = header->nextClone;
+    if (before && header->nextClone)
+        header->nextClone->m_previousClone = before;
     header->nextClone = header->cloneSource = nullptr;
     header->procs = nullptr;  // these are the first one's
     if (header->unit->Kind() == kPxCalleeKQ)
@@ -143,7 +146,7 @@ static void Unchain(DataSpace* first, DataSpace* dataSpace)
 static void LeaveReferences(DataSpace* first, DataSpace* dataSpace)
 {
     auto* const object = first ? static_cast<DSLinkObj*>(Component<IKQLinkerCallbacks>::Get().GetLinkObj(first)) : nullptr;
-    if (object && object->GetMultiPubs()->Find(dataSpace) >= 0)
+    if (object && object->GetMultiPubs()->PlaceOf(dataSpace) >= 0)
         object->RemoveParallelDS(dataSpace);
 }
 
@@ -187,7 +190,7 @@ void DisposeDataSpace(DataSpace* dataSpace)
     if (dataSpace == first)
         DisposeClonePool(unit);
     else
-        LeaveReferences(first, dataSpace), Unchain(first, dataSpace);
+        LeaveReferences(first, dataSpace), Unchain(dataSpace);
     RemoveLinkObjOf(dataSpace, unit);
     FreeDataSpaceObject(dataSpace);
 }
@@ -207,8 +210,10 @@ void FreeDataSpaceObject(DataSpace* dataSpace)
     if (header->procs && ownsProcs)
         CodeDisposeCodePtrs(header);
     if (dataSpace == unit->m_execution.dataBlock) {
-        if (header->nextClone)
+        if (header->nextClone) {
             DBG_REPORT(kDWarnInternal, "Parallel Dataspaces not disposed");
+            header->nextClone->m_previousClone = nullptr;
+        }
         unit->m_execution.dataBlock = nullptr;
         unit->m_execution.ForgetCharts();
     }

@@ -274,10 +274,9 @@ static void DisposeClones(Gexon* unit)
 {
     DisposeClonePool(unit);
     ForgetNameMap(unit);
-    while (unit->m_clones && unit->m_clones->Count()) {
-        Gexon* const clone = unit->m_clones->At(0);
-        DisposeInstrument(clone, clone->m_linkObj);
-        unit->m_clones->Remove(clone);
+    while (const int32_t count = unit->m_clones ? unit->m_clones->Count() : 0) {
+        Gexon* const clone = unit->m_clones->At(count - 1);
+        DisposeInstrument(clone, clone->m_linkObj);  // which takes it off the list
     }
 }
 
@@ -316,9 +315,12 @@ void RTCleanupCloseKQ(void* unit, void*, void*, void*)
 // The linker unbinds calls one by one, but units that were made without it call each other, too.
 static void LeaveNeighbours(Gexon* unit)
 {
+    if (unit->m_callees.Count())
+        Component<IEditor>::Get().PostBuildKQHierEvt();
     for (int32_t i = 0; i < unit->m_callees.Count(); i++)
         if (Gexon* callee = unit->m_callees.At(i))
             callee->RemoveCaller(unit);
+    unit->m_callees.Clear();
     for (int32_t i = 0; i < unit->m_callers.Count(); i++)
         if (Gexon* caller = unit->m_callers.At(i); caller && caller->RemoveCallee(unit))
             Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, unit);  // whose next profile would name it

@@ -2,6 +2,7 @@
 #include "platform/Modules.h"
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <random>
 #include <vector>
 
@@ -69,6 +70,19 @@ TEST(Processor, CodeTakesWhatMemoryThereIs)
     for (uint32_t i = 0; i < kBlocks; i++)  // those arenas are used again
         EXPECT_EQ(std::ranges::count(blocks, blocks[i] = CodeMemoryNew(kBlock)), 1);
     std::ranges::for_each(blocks, CodeMemoryDispose);
+}
+
+// There may be memory for the code of a large program, and nothing left on the heap.
+TEST(Processor, NewRoomForCodeTakesNothingFromTheHeap)
+{
+    constexpr uint32_t kMoreThanThereIs = 17 << 20;
+    size_t least = SIZE_MAX;
+    for (int i = 0; i < 3; i++) {  // other threads may need some meanwhile
+        const size_t before = mallinfo2().uordblks;
+        ASSERT_NE(CodeMemoryNew(kMoreThanThereIs), nullptr);
+        least = std::min(least, mallinfo2().uordblks - before);
+    }
+    EXPECT_EQ(least, 0u);
 }
 
 TEST(Processor, BlocksOfCodeLeaveEachOtherAlone)

@@ -1,4 +1,9 @@
 #include "member.h"
 
-static ResumePoint End(struct QElement* element) { return RunIsDone(); }
-ResumePoint Main(struct QElement* element) { return Call_Note(0, End); }
+static ResumePoint End(struct QElement* element)
+{
+    Set_seen(Note_seen);
+    return RunIsDone();
+}
+
+ResumePoint Main(struct QElement* element) { return Call_Note(Get_code(), End); }

@@ -1,5 +1,7 @@
 // Short ordered lists of 32-bit elements, mostly counted pointers, whose every index is checked. They have no
 // lock and never throw. The list of records in a handle is another one: core/lists/GnrcList.h.
+//
+// Thousands of units may be in one, and leave it one by one: what stands near either end is found and taken out at once.
 #pragma once
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -14,18 +16,18 @@ template <class T> class GenericList {
     static_assert(sizeof(T) == 4);
 
 public:
-    int32_t Count() const { return int32_t(m_elements.size()); }
+    int32_t Count() const { return int32_t(m_elements.size()) - m_gone; }
     // For walks during which the list stays as it is.
-    auto begin() const { return m_elements.begin(); }
+    auto begin() const { return m_elements.begin() + m_gone; }
     auto end() const { return m_elements.end(); }
 
     // A bad index gives the first slot; an empty list then one that belongs to no list.
     T& At(int32_t i)
     {
         if (Holds(i))
-            return m_elements[i];
+            return m_elements[m_gone + i];
         DBG_REPORT(kDWarnInternal, "GenericList indexed " << i << " but " << Count() << " elts");
-        return m_elements.empty() ? NoSlot() : m_elements[0];
+        return Count() ? m_elements[m_gone] : NoSlot();
     }
 
     int32_t Delete(int32_t i)  // 1: deleted
@@ -34,7 +36,13 @@ public:
             DBG_REPORT(kDWarnInternal, "GenericList delete " << i << " but " << Count() << " elts");
             return 0;
         }
-        m_elements.erase(m_elements.begin() + i);
+        const auto first = m_elements.begin() + m_gone;
+        if (i < Count() / 2) {
+            std::move_backward(first, first + i, first + i + 1);
+            m_elements[m_gone++] = T();
+        } else {
+            m_elements.erase(first + i);
+        }
         return 1;
     }
 
@@ -49,7 +57,10 @@ public:
             return kArgErr;
         }
         try {
-            m_elements.insert(m_elements.begin() + position, element);
+            T added = element;  // which may lie in here
+            if (m_gone > Count())
+                CloseGap();
+            m_elements.insert(m_elements.begin() + m_gone + position, std::move(added));
             return kNoErr;
         } catch (...) {
             return GetExceptionInCatch(_fileName_, __LINE__).err();
@@ -59,7 +70,19 @@ public:
     // The first place of the value, -1: none.
     int32_t Find(const T& value) const
     {
-        return IndexWhere([&](const T& slot) { return std::memcmp(&slot, &value, sizeof(T)) == 0; });
+        return IndexWhere([&](const T& slot) { return IsSame(slot, value); });
+    }
+    // The same of a value that is there once at most.
+    int32_t PlaceOf(const T& value) const
+    {
+        const auto first = begin();
+        for (int32_t i = 0, last = Count() - 1; i <= last; i++, last--) {
+            if (IsSame(first[i], value))
+                return i;
+            if (IsSame(first[last], value))
+                return last;
+        }
+        return -1;
     }
     // The first slot for which compare(slot, value, extra) gives 0.
     template <class Compare, class Extra> int32_t FindIf(const T& value, Compare compare, Extra extra) const
@@ -75,7 +98,7 @@ public:
         int32_t last = Count() - 1;
         while (first <= last) {
             const int32_t middle = (first + last) >> 1;
-            const int32_t order = compare(key, &m_elements[middle], context);
+            const int32_t order = compare(key, &m_elements[m_gone + middle], context);
             if (order == 0)
                 return middle;
             (order < 0 ? last : first) = order < 0 ? middle - 1 : middle + 1;
@@ -84,26 +107,35 @@ public:
     }
     template <class Compare, class Context> void Sort(Compare compare, Context context)  // compare(&slot, &slot, context)
     {
-        std::stable_sort(m_elements.begin(), m_elements.end(),
+        std::stable_sort(m_elements.begin() + m_gone, m_elements.end(),
                          [&](const T& a, const T& b) { return compare(&a, &b, context) < 0; });
     }
 
     int32_t Remove(const T& value)  // 1: it was there
     {
-        int32_t i = Find(value);
+        const int32_t i = PlaceOf(value);
         return i < 0 ? 0 : Delete(i);
     }
-    void Clear() { m_elements.clear(); }
+    void Clear()
+    {
+        m_elements.clear();
+        m_gone = 0;
+    }
 
 private:
     bool Holds(int32_t i) const { return i >= 0 && i < Count(); }
+    static bool IsSame(const T& slot, const T& value) { return std::memcmp(&slot, &value, sizeof(T)) == 0; }
+
+    void CloseGap()
+    {
+        m_elements.erase(m_elements.begin(), begin());
+        m_gone = 0;
+    }
 
     template <class Test> int32_t IndexWhere(Test test) const
     {
-        for (int32_t i = 0; i < Count(); i++)
-            if (test(m_elements[i]))
-                return i;
-        return -1;
+        const auto found = std::find_if(begin(), end(), test);
+        return found == end() ? -1 : int32_t(found - begin());
     }
 
     static T& NoSlot()
@@ -113,6 +145,7 @@ private:
     }
 
     std::vector<T> m_elements;
+    int32_t m_gone = 0;  // empty slots in front of the first element
 };
 
 // Owns one list, which its user creates before anything but Size.

@@ -32,8 +32,8 @@ public:
     AlignedBlock m_block;
     uint32_t m_alignment;
     uint8_t m_linkerFlag;        // the linker's own; clones inherit it
+    DataSpace* m_previousClone;  // whose header has this one as nextClone
 };
-static_assert(sizeof(DataSpace) == 40);
 
 // These give null after an error, which goes to *err: kMemErr, or that of the first datum that could not be filled.
 // Without a type map, the unit's own. A size below 1: what the map needs.

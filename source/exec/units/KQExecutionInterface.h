@@ -59,6 +59,7 @@ public:
     void UpdateRunningState() override;       // after its data space began or ended to run
     void AdjustPriorityFor(Gexon* caller) override;
     void AdjustPriority() override;           // to the highest of its callers; never lowers it
+    void AdjustPriorityOfNew(Gexon* clone);   // which one of them has for itself from now on
 
     // -- Running
     [[nodiscard]] MgErr Go() override;        // kKQBadErr, kWrongStateErr, kNoExecBehaviorErr

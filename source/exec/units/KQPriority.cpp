@@ -29,11 +29,19 @@ void SetLookupPriority(DSHeader* header, int32_t priority)
     header->systemsOfPriority = ESystemIndexEntry(priority);
 }
 
+// Of its own data space. While the unit is being loaded, that doesn't have yet what the unit asks for, and its callees are there already.
+int32_t PriorityOf(Gexon* unit)
+{
+    const DSHeader* const header = ExecUnits().GetDSHeader(unit);
+    return std::max<int32_t>(ExecUnits().KQPriority(unit), header ? header->lookupPriority : 0);
+}
+
 int32_t HighestOf(Gexon* unit, int32_t priority)
 {
-    const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
+    priority = std::max(priority, PriorityOf(unit));
     if (ExecUnits().IsCloneKQ(unit))  // others follow its data space
-        return state && state->DataBlock() ? std::max<int32_t>(priority, state->DataBlock()->Header()->lookupPriority) : priority;
+        return priority;
+    const IKQExecutionState* const state = ExecUnits().GetKQExecutionInterface(unit);
     ForEachDataSpace(state ? state->DataBlock() : nullptr, [&](const DSHeader* header) {
         priority = std::max<int32_t>(priority, header->lookupPriority);
     });
@@ -47,8 +55,8 @@ int32_t KQExecutionInterface::PriorityOfCallers(DSHeader* header, bool* refresh)
 {
     const int32_t own = header->lookupPriority;
     if (IsFullReentrantKQ() && ExecUnits().IsCloneKQ(header->unit)) {
-        const DSHeader* const caller = ExecUnits().GetDSHeader(ExecUnits().MyClnCaller(header->unit));
-        return caller ? caller->lookupPriority : own;
+        Gexon* const caller = ExecUnits().MyClnCaller(header->unit);
+        return caller ? PriorityOf(caller) : own;
     }
     const UnitList callers(ExecUnits().GetCallerListIter(ownerKQ, false));
     *refresh = !callers || (IsFullReentrantKQ() && callers->CountKQs() == 0);
@@ -85,17 +93,24 @@ void KQExecutionInterface::AdjustPriorityOf(DSHeader* header, int32_t callers, b
             state->AdjustPriorityFor(header->unit);
 }
 
+// The clones of a pool follow the unit.
+static bool IsPooled(const DSHeader* header) { return header->clonePool && ExecUnits().IsCloneKQ(header->unit); }
+
 // What others call for stays as it is, so one more caller costs the same, however many there are.
 void KQExecutionInterface::AdjustPriorityFor(Gexon* caller)
 {
     if (!IsRunnableKQType(kqType) || !dataBlock)
         return;
-    if (!IsFullReentrantKQ())
-        return ForEachDataSpace(dataBlock, [=, this](DSHeader* header) {
-            if (!ExecUnits().IsCloneKQ(header->unit))
-                AdjustPriorityOf(header, HighestOf(caller, header->lookupPriority), false);
-        });
-    AdjustPriorityOf(Header());
+    DSHeader* const own = Header();
+    if (!IsFullReentrantKQ()) {
+        const auto adjust = [=, this](DSHeader* header) { AdjustPriorityOf(header, HighestOf(caller, header->lookupPriority), false); };
+        const int32_t before = own->lookupPriority;
+        adjust(own);
+        if (!IsReentrantKQ() || own->lookupPriority != before)  // else its clones have it, too
+            ForEachDataSpace(own->nextClone, [=](DSHeader* header) { IsPooled(header) ? void() : adjust(header); });
+        return;
+    }
+    AdjustPriorityOf(own);
     for (Gexon* clone = ExecUnits().FirstCalledClone(caller); clone; clone = ExecUnits().NextCalledClone(clone))
         if (ExecUnits().RealKQ(clone) == ownerKQ)
             AdjustPriorityOf(ExecUnits().GetDSHeader(clone));
@@ -106,7 +121,14 @@ void KQExecutionInterface::AdjustPriority()
     if (!IsRunnableKQType(kqType))
         return;
     ForEachDataSpace(dataBlock, [this](DSHeader* header) {
-        if (!ExecUnits().IsCloneKQ(header->unit) || !header->clonePool)
+        if (!IsPooled(header))
             AdjustPriorityOf(header);
     });
+}
+
+void KQExecutionInterface::AdjustPriorityOfNew(Gexon* clone)
+{
+    DSHeader* const header = ExecUnits().GetDSHeader(clone);
+    const int32_t least = IsFullReentrantKQ() ? header->lookupPriority : Header()->lookupPriority;  // the unit has that of all its callers
+    AdjustPriorityOf(header, std::max(PriorityOf(ExecUnits().MyClnCaller(clone)), least), false);
 }

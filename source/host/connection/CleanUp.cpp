@@ -5,6 +5,7 @@
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/times/SplitTimer.h"
+#include "debugger/EachDataSpace.h"
 #include "exec/dataspace/DataSpace.h"
 #include "host/commands/HostCommand.h"
 #include "host/connection/Channels.h"
@@ -43,12 +44,12 @@ static Gexon* FindProbeOfHost(const DataSpace* dataSpace)
 static void RemoveProbes(const JQContext* context)
 {
     const AutoCloseOperation operation(AutoCloseOperation::kDirect);  // they go at its end
-    for (TestSetIterator units(context); units; ++units)
-        for (DataSpace* each = (*units)->m_execution.dataBlock; each; each = each->Header()->nextClone)
-            while (Gexon* const probe = FindProbeOfHost(each)) {
-                Component<IProbeRuntime>::Get().UnhookProbe(probe);
-                (void)probe->MarkAndPurge(0, 1);
-            }
+    ForEachDataSpace(context, [](const DataSpace* each) {
+        while (Gexon* const probe = FindProbeOfHost(each)) {
+            Component<IProbeRuntime>::Get().UnhookProbe(probe);
+            (void)probe->MarkAndPurge(0, 1);
+        }
+    });
 }
 
 void ReleaseDownloadedObjects(const JQContext* context)

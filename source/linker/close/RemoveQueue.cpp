@@ -11,7 +11,11 @@ uint64_t LinkObj::gPurgeScratchCallCounter = 0;
 
 // -- The queue
 
-static bool GoesLater(LinkObj* a, LinkObj* b) { return a->CloseOpCompare(b); }
+// Equals go in the order in which they came: callers before callees, and each stands at the beginning of the lists that it leaves.
+bool LinkObjQueue::GoesLater(LinkObj* a, LinkObj* b)
+{
+    return a->CloseOpCompare(b) || (a->m_number > b->m_number && !b->CloseOpCompare(a));
+}
 
 void LinkObjQueue::Push(LinkObj* object)
 {

@@ -16,6 +16,8 @@ public:
     bool Empty() const { return m_heap.empty(); }
 
 private:
+    static bool GoesLater(LinkObj* a, LinkObj* b);
+
     std::vector<LinkObj*> m_heap;
 };
 

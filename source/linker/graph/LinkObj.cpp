@@ -15,7 +15,13 @@ ThMutex LinkWatcherLock()
 
 // -- Life
 
-LinkObj::LinkObj(const LinkIdentity& identity, int32_t listed) : m_identity(identity)
+static uint32_t NextNumber()
+{
+    static uint32_t last = 0;
+    return ++last;
+}
+
+LinkObj::LinkObj(const LinkIdentity& identity, int32_t listed) : m_number(NextNumber()), m_identity(identity)
 {
     (void)LinkWatcherLock();  // so that whoever watches it needs no memory
     if (listed)
@@ -62,7 +68,7 @@ void LinkObj::LinkRefdBy(LinkRef* ref)
 
 void LinkObj::UnlinkRefdBy(LinkRef* ref)
 {
-    const int32_t i = m_refdBy.Find(ref);
+    const int32_t i = m_refdBy.PlaceOf(ref);
     if (i < 0)
         return;
     m_refdBy.Delete(i);

@@ -270,6 +270,7 @@ private:
     bool m_onRemoveQueue = false;
     uint16_t m_purgeHolds = 0;
     uint32_t m_goodBadPass = 0;     // the last broadcast that came by
+    const uint32_t m_number;        // in the order in which all were made
     LinkIdentity m_identity;
     LinkObj* m_nextOfName = nullptr;
     // All that may have flags which close operations clear: these are few, and thousands of objects may be loaded.

@@ -159,6 +159,7 @@ DataSpace* DSToDSLinkRef::CloneFor(Place* place, DataSpace* caller, DSLinkObj* r
     if (!clone)
         return nullptr;
     GiveCloneTo(clone, callingUnit);
+    callee->m_execution.AdjustPriorityOfNew(clone);
     return clone->m_execution.dataBlock;
 }
 

@@ -4,13 +4,13 @@
 #include "links/units/KQToKQLinkRef.h"
 #include "units/KQReservation.h"
 #include "units/testset/TestSet.h"
+#include <algorithm>
 
-static bool AddOnce(GenericList<Gexon*>* list, Gexon* unit)
+// Both know it, and thousands may call the same unit.
+static bool Calls(const Gexon* caller, const Gexon* callee)
 {
-    if (list->Find(unit) >= 0)
-        return false;
-    OrThrow(list->Insert(unit, kListEnd));
-    return true;
+    const auto has = [](const GenericList<Gexon*>& units, const Gexon* unit) { return std::ranges::find(units, unit) != units.end(); };
+    return caller->m_callees.Count() < callee->m_callers.Count() ? has(caller->m_callees, callee) : has(callee->m_callers, caller);
 }
 
 // A unit stands behind all that it calls. The callee comes first again, and then the caller.
@@ -25,8 +25,12 @@ static void MoveBehindCallee(Gexon* caller, Gexon* callee)
 
 void LinkCallerToCallee(Gexon* caller, Gexon* callee)
 {
-    const bool isNew = AddOnce(&caller->m_callees, callee) | AddOnce(&callee->m_callers, caller);
-    if (isNew) {
+    if (!Calls(caller, callee)) {
+        OrThrow(caller->m_callees.Insert(callee, kListEnd));
+        if (const MgErr err = callee->m_callers.Insert(caller, kListEnd)) {
+            caller->RemoveCallee(callee);
+            OrThrow(err);
+        }
         Component<IEditor>::Get().PostBuildKQHierEvt();
         Component<IContextProfiler>::Get().ProfLinkUpdate(caller, callee);
     }
@@ -66,8 +70,9 @@ void ReconsiderAfterUnlink(Gexon* caller, Gexon* callee)
 void UnlinkCallerFromCallee(Gexon* callee, Gexon* caller, RemainingCalls remaining)
 {
     if (!remaining.ofOtherKind && !remaining.fromCaller) {
-        const bool wasLinked = caller->RemoveCallee(callee) | callee->RemoveCaller(caller);
-        if (wasLinked) {
+        if (Calls(caller, callee)) {
+            caller->RemoveCallee(callee);
+            callee->RemoveCaller(caller);
             Component<IEditor>::Get().PostBuildKQHierEvt();
             Component<IContextProfiler>::Get().ProfUnlinkUpdate(caller, callee);
         }

@@ -111,7 +111,7 @@ void DisposeParallelDS(DataSpace* dataSpace, DSLinkObj* object)
         EndOwnRuns(unit);
     if (!object)
         object = static_cast<DSLinkObj*>(FindDSLinkObjForKQ(unit->GetOriginal()->m_execution.dataBlock));
-    if (!object || object->GetMultiPubs()->Find(dataSpace) < 0) {
+    if (!object || object->GetMultiPubs()->PlaceOf(dataSpace) < 0) {
         DBG_REPORT(kDPrintf, "--NOT FOUND IN mpl DS = " << DbgFmtPtr(dataSpace));
         return;
     }

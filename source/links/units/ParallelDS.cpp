@@ -26,6 +26,7 @@ static DataSpace* CloneProxyDS(Gexon* unit)
     while (last->Header()->nextClone)
         last = last->Header()->nextClone;
     last->Header()->nextClone = copy;
+    copy->m_previousClone = last;
     copy->Header()->cloneSource = first;
     copy->Header()->procs = first->Header()->procs;
     return copy;

@@ -48,8 +48,8 @@ void EJQExtraDCOInfoList::SendAllCharts(DataSpace* dataSpace, fq::jq::remoteobje
 void EJQExtraDCOInfoList::Remove(const Gexon* unit)
 {
     const std::lock_guard lock(m_lock);
-    for (const DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
-        m_charts.erase(each);
+    for (const DataSpace* each = unit->m_execution.dataBlock; each; each = unit->IsClone() ? nullptr : each->Header()->nextClone)
+        m_charts.erase(each);  // behind a clone's own lie those of others
 }
 
 MgErr ClearChartHistoryOfDCO(DataSpace* dataSpace, int32_t element, int32_t index)

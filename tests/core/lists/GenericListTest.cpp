@@ -3,6 +3,7 @@
 #include "core/lists/OMRefList.h"
 #include "support/DebugLines.h"
 #include <gtest/gtest.h>
+#include <random>
 
 namespace {
 
@@ -34,6 +35,39 @@ TEST(GenericList, KeepsOrder)
     EXPECT_EQ(Values(list), (std::vector{3, 1}));
     EXPECT_EQ(list.Find(1), 1);
     EXPECT_EQ(list.FindIf(10, [](int32_t slot, int32_t value, int32_t extra) { return slot + extra - value; }, 7), 0);
+}
+
+// Against a vector: elements go at both ends and in the middle, and others take their room.
+TEST(GenericList, StaysInOrderWhereverElementsGo)
+{
+    std::minstd_rand random(3);
+    GenericList<int32_t> list;
+    std::vector<int32_t> expected;
+    for (int32_t step = 0; step < 5000; step++) {
+        const auto count = int32_t(expected.size());
+        const bool grows = step / 500 % 2 == 0;
+        if (!count || int32_t(random() % 10) < (grows ? 7 : 2)) {
+            const int32_t place = random() % 3 ? count : int32_t(random() % uint32_t(count + 1));
+            ASSERT_EQ(list.Insert(step, place), kNoErr);
+            expected.insert(expected.begin() + place, step);
+            continue;
+        }
+        const int32_t places[] = {0, count - 1, int32_t(random() % uint32_t(count))};
+        const int32_t place = places[random() % 3], value = expected[place];
+        ASSERT_EQ(list.PlaceOf(value), place);
+        ASSERT_EQ(random() % 2 ? list.Remove(value) : list.Delete(place), 1);
+        expected.erase(expected.begin() + place);
+        ASSERT_EQ(Values(list), expected);
+        ASSERT_EQ(list.PlaceOf(value), -1);
+    }
+
+    list.Clear();
+    for (int32_t value = 0; value < 5; value++)
+        ASSERT_EQ(list.Insert(value, kListEnd), kNoErr);
+    for (int32_t i = 0; i < 3; i++)
+        ASSERT_EQ(list.Delete(0), 1);
+    ASSERT_EQ(list.Insert(list.At(0), kListEnd), kNoErr);  // one of its own
+    EXPECT_EQ(Values(list), (std::vector{3, 4, 3}));
 }
 
 TEST(GenericList, FindsWhereAKeyBelongs)

@@ -1102,9 +1102,16 @@ TEST_F(RunUnitTest, CallsOutsideLibraries)
 // Its thread waits by itself, as the engine's timers would be late.
 TEST_F(RunUnitTest, TimeCriticalUnitsGoOnAtTheMomentTheyWaitFor)
 {
-    Place("metronome.kq");
-    Gexon* const unit = Load("conducts.kq");
-    RunToEnd(unit);
-    EXPECT_EQ(Get(unit, 0), 10);  // also what it calls
-    RemoveUnit(unit);
+    for (const int32_t systemClass : {-1, 2}) {  // what it calls runs in its system, or in one of its own
+        for (const char* const callee : {"metronome.kq", "pendulum.kq"}) {
+            Gexon* const unit = Load(callee);
+            unit->m_prefExecSystem = systemClass;
+            MarkExecSystem(unit);
+        }
+        Gexon* const unit = Load("conducts.kq");
+        RunToEnd(unit);
+        EXPECT_EQ(Get(unit, 0), 10) << "an instance for each place that calls, system " << systemClass;
+        EXPECT_EQ(Get(unit, 1), 10) << "a pool, system " << systemClass;
+        RemoveUnit(unit);
+    }
 }

@@ -3,7 +3,9 @@
 static ResumePoint End(struct QElement* element)
 {
     Set_waits(Beat_waits);
+    Set_swings(Swing_waits);
     return RunIsDone();
 }
 
-ResumePoint Main(struct QElement* element) { return Call_Beat(End); }
+static ResumePoint Swing(struct QElement* element) { return Call_Swing(End); }
+ResumePoint Main(struct QElement* element) { return Call_Beat(Swing); }

@@ -1,0 +1,2 @@
+#include "pendulum.h"
+#include "Beats.h"
