@@ -126,6 +126,27 @@ void SearchString(benchmark::State& state)
             benchmark::DoNotOptimize(text.find("needle"));
 }
 
+void TakeNumbers(benchmark::State& state)
+{
+    Gexon* const unit = LoadCaller(state, "takes.kq", {});
+    if (!unit)
+        return;
+    RunRounds(state, unit, 1, 7 * kNumbers, kNumbers);
+    RemoveUnit(unit);
+}
+void TakeNumbersPeer(benchmark::State& state)
+{
+    for (auto _ : state) {
+        std::string text;
+        for (int32_t i = 0; i < kNumbers; i++)
+            text += "7,";
+        long sum = 0;
+        for (char* next = text.data(); *next; next++)
+            sum += std::strtol(next, &next, 10);
+        benchmark::DoNotOptimize(sum);
+    }
+}
+
 struct Sum { int32_t left, right, total; };
 [[gnu::noinline]] void Add(Sum& sum) { sum.total = sum.left + sum.right; }
 
@@ -154,3 +175,4 @@ BESIDE(CallFunction, "a clump calls a method 100,000 times", CallMethod);
 BESIDE(CallFunction, "a clump calls a unit by reference 100,000 times", CallByReference);
 BESIDE(GrowString, "a text grows by 10,000 numbers", GrowText);
 BESIDE(SearchString, "a word is looked for in a text 10,000 times", SearchText);
+BESIDE(TakeNumbersPeer, "10,000 numbers are taken off one text", TakeNumbers);

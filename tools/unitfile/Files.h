@@ -86,3 +86,31 @@ static inline int TakeValueAs(struct LStr*** text, const char* format, void* val
     FormatStrip(before, TextStart(*text), gDataSpace->typeMap, type, value, value, LengthOf(format), format, text, 0);
     return TextLength(*text) < before;
 }
+
+/* TakeValue moves all that is left to the beginning. Who takes much off a long text keeps the place there instead, as "keep place I32": from 0
+   on, TakeValueAt(line, &place, "%f", level) moves it behind each value. Whatever the text has become meanwhile, what is taken lies in it. */
+static inline int PlaceIn(struct LStr** text, int place) { return place >= 0 && place < TextLength(text) ? place : TextLength(text); }
+#define TakeValueAt(text, place, format, value) TakeValueAtAs(text, place, format, &(value), TypeOf_##value)
+static inline int TakeValueAtAs(struct LStr** text, int* place, const char* format, void* value, int type)
+{
+    struct { const char* start; int length, step; } rest = {0};  /* a view, which ends with this call */
+    const int length = TextLength(text), before = PlaceIn(text, *place);
+    FormatStrip(length - before, TextStart(text) + before, gDataSpace->typeMap, type, value, value, LengthOf(format), format, &rest, 1);
+    *place = length - rest.length;
+    return *place > before;
+}
+/* The next bytes, as far as there are, become another text, or all that stays of this one: TakeBytesAt(line, &place, 12, &packet); */
+static inline int TakeBytesAt(struct LStr** text, int* place, int count, struct LStr*** to)
+{
+    const int before = PlaceIn(text, *place), left = TextLength(text) - before, taken = count < 0 ? 0 : count < left ? count : left;
+    int error = 0;
+    if (text && *to == text) {
+        memmove((*text)->str, (*text)->str + before, taken);
+        (*text)->cnt = taken;
+    } else {
+        SetText(to, "");
+        error = AddBytes(to, TextStart(text) + before, taken);
+    }
+    *place = before + (error ? 0 : taken);
+    return error;
+}

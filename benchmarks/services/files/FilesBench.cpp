@@ -5,6 +5,7 @@
 #include "services/files/ByteStreams.h"
 #include "services/files/Datalogs.h"
 #include "services/files/FilePositions.h"
+#include "services/strings/FileNodes.h"
 #include "support/StartedTypes.h"
 #include "support/TempRoot.h"
 #include "text/strings/LString.h"
@@ -274,6 +275,49 @@ BENCHMARK_CAPTURE(WriteNumber, , 2)->Name("write 1000 numbers, one by one, rever
 BENCHMARK(WriteNumberPeer)->Name("write 1000 numbers, one by one, reversed/peer");
 BENCHMARK(ReadNumber)->Name("read 1000 numbers, one by one/ours");
 BENCHMARK(ReadNumberPeer)->Name("read 1000 numbers, one by one/peer");
+
+// Two values a line, as a program reads a table.
+constexpr char kLineOfValues[] = "1234 3.14159\n";
+constexpr int kValueLines = 1000;
+
+void ScanLines(benchmark::State& state)
+{
+    const DSTM& texts = TheDisk().map;
+    DSTM types;
+    int32_t count = 0;
+    double value = 0;
+    const ArgumentRecord outputs[] = {{0, &count}, {1, &value}};
+    LStrHandle format = nullptr, line = nullptr;
+    if (types.AddEntry({GetiL(), 0}) || types.AddEntry({GetfD(), 0}) || CToLHStr("%d %f", &format) || CToLHStr(kLineOfValues, &line))
+        abort();
+    uint32_t refnum = Open("values"), sameFile = 0;
+    for (int i = 0; i < kValueLines; i++)
+        (void)FPWriteText(refnum, false, &line, &texts, kString, nullptr, 0);
+    for (auto _ : state) {
+        GoToStart(refnum);
+        for (int i = 0; i < kValueLines; i++)
+            if (DoFilScanfNode(format, refnum, false, &sameFile, 2, nullptr, nullptr, outputs, &types) || count != 1234)
+                return state.SkipWithError("cannot read");
+    }
+    FPClose(refnum);
+    DSDisposeHandle(format);
+    DSDisposeHandle(line);
+}
+void ScanLinesPeer(benchmark::State& state)
+{
+    FILE* const file = FilledFile("peer", kLineOfValues, kValueLines);
+    int count = 0;
+    double value = 0;
+    for (auto _ : state) {
+        rewind(file);
+        for (int i = 0; i < kValueLines; i++)
+            if (fscanf(file, "%d %lf", &count, &value) != 2)
+                state.SkipWithError("cannot read");
+    }
+    fclose(file);
+}
+BENCHMARK(ScanLines)->Name("scan two values from each of 1000 lines/ours");
+BENCHMARK(ScanLinesPeer)->Name("scan two values from each of 1000 lines/peer");
 
 // -- Datalogs. The peer keeps no index, so it can only read from the start.
 

@@ -1,9 +1,11 @@
 // The nodes that print and read values, beside the C library.
+#include "core/memory/MemoryManager.h"
 #include "services/strings/FormatNodes.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include <benchmark/benchmark.h>
 #include <cstdio>
 #include <cstring>
+#include <string>
 
 namespace {
 
@@ -81,3 +83,31 @@ static void ReadPeer(benchmark::State& state)
 }
 BENCHMARK(ReadOurs)->Name("read two numbers/ours");
 BENCHMARK(ReadPeer)->Name("read two numbers/peer");
+
+// A text that a program puts together, value by value.
+constexpr int32_t kPieces = 10'000;
+static void GrowOurs(benchmark::State& state)
+{
+    Values values;
+    const LStrHandle format = Text("%d,");
+    LStrHandle text = nullptr;
+    for (auto _ : state) {
+        DSDisposeHandleAndClear(&text);
+        for (values.count = 0; values.count < kPieces; values.count++)
+            if (DoStrPrintfNode(format, text, &text, 1, nullptr, values.records, &values.map))
+                return state.SkipWithError("no memory");
+    }
+    DSDisposeHandle(text);
+}
+static void GrowPeer(benchmark::State& state)
+{
+    char number[16];
+    for (auto _ : state) {
+        std::string text;
+        for (int32_t i = 0; i < kPieces; i++)
+            text.append(number, size_t(std::snprintf(number, sizeof number, "%d,", int(i))));
+        benchmark::DoNotOptimize(text.data());
+    }
+}
+BENCHMARK(GrowOurs)->Name("put 10,000 numbers behind a text, one by one/ours");
+BENCHMARK(GrowPeer)->Name("put 10,000 numbers behind a text, one by one/peer");

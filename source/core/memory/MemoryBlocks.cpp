@@ -1,5 +1,6 @@
 #include "core/memory/MemoryManager.h"
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 // One to two words.
@@ -72,27 +73,47 @@ void SwapBlock(void* a, void* b, uint32_t size)
     std::swap_ranges(left, left + size, right);
 }
 
+// Of the first bytes that differ; the words do.
+static int32_t DifferenceOf(uint32_t left, uint32_t right)
+{
+    static_assert(std::endian::native == std::endian::big);
+    const int32_t behind = 24 - (std::countl_zero(left ^ right) & ~7);
+    return int32_t(left >> behind & 0xFF) - int32_t(right >> behind & 0xFF);
+}
+
 static int32_t FirstDifference(const uint8_t* a, const uint8_t* b, uint32_t size)
 {
     uint32_t left, right;
-    for (; size >= sizeof left; size -= sizeof left, a += sizeof left, b += sizeof left) {
-        memcpy(&left, a, sizeof left);
-        memcpy(&right, b, sizeof right);
-        if (left != right)
-            break;
+    const auto differ = [&](uint32_t at) {
+        memcpy(&left, a + at, sizeof left);
+        memcpy(&right, b + at, sizeof right);
+        return left != right;
+    };
+    if (size < sizeof left) {
+        for (; size && *a == *b; size--, a++, b++) {
+        }
+        return size ? *a - *b : 0;
     }
-    for (; size && *a == *b; size--, a++, b++) {
-    }
-    return size ? *a - *b : 0;
+    const uint32_t last = size - sizeof left;  // it may begin with bytes that are known to be equal
+    for (uint32_t at = 0; at < last; at += sizeof left)
+        if (differ(at))
+            return DifferenceOf(left, right);
+    return differ(last) ? DifferenceOf(left, right) : 0;
 }
 
-// What differs mostly does so near its beginning. The C library is the fastest with what is equal, but doesn't say how the rest differs.
+// The C library is the fastest with what is equal, but doesn't say how the rest differs. Apart, so that short blocks need no frame on the stack.
+[[gnu::noinline]] static int32_t CompareLong(const uint8_t* a, const uint8_t* b, uint32_t size)
+{
+    return memcmp(a, b, size) ? FirstDifference(a, b, size) : 0;
+}
+
+// What differs mostly does so near its beginning.
 int32_t BlockCmp(const void* a, const void* b, uint32_t size)
 {
+    constexpr uint32_t kNear = 32;
     auto left = static_cast<const uint8_t*>(a), right = static_cast<const uint8_t*>(b);
-    const uint32_t near = std::min(size, 32u), rest = size - near;
-    const int32_t difference = FirstDifference(left, right, near);
-    if (difference || !rest || !memcmp(left + near, right + near, rest))
-        return difference;
-    return FirstDifference(left + near, right + near, rest);
+    if (size <= kNear)
+        return FirstDifference(left, right, size);
+    const int32_t difference = FirstDifference(left, right, kNear);
+    return difference ? difference : CompareLong(left + kNear, right + kNear, size - kNear);
 }

@@ -1,4 +1,5 @@
 #include "data/space/FlatBuffer.h"
+#include "data/space/PlainData.h"
 #include "types/core/descriptors/ReleaseData.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
@@ -15,6 +16,13 @@ uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, u
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
                                  uint32_t version, const Endianizer* order, int32_t options, RoomForData* room, IRefnumExchange* refnums)
 {
+    const uint32_t plainSize = datum ? PlainFlatSize(type, version, order) : 0;
+    if (plainSize && plainSize <= length) {
+        UnflattenPlain(type, static_cast<const uint8_t*>(bytes), datum, order);
+        if (err)
+            *err = kNoErr;
+        return plainSize;
+    }
     MemInputBuf input(bytes, length);
     JQDataReader reader(&input, version, context, order, options);
     reader.ShareRoom(room);

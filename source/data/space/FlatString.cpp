@@ -2,6 +2,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "data/space/FlatBuffer.h"
 #include "data/space/FlatSizes.h"
+#include "data/space/PlainData.h"
 #include "data/space/TempDatum.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/ReleaseData.h"
@@ -29,19 +30,25 @@ static uint32_t FlatSize(const TDR& type, const void* datum, uint32_t version, c
 
 int32_t FlatSizeOfDefault(const TDR& type, uint32_t version, const Endianizer* order)
 {
+    alignas(8) static constexpr uint8_t kZeros[256] = {};  // the default of most types
     if (HasFixedSize(type))
         return int32_t(FlatSize(type, nullptr, version, order));
+    if (!TDContainsBoundedOrFixedData(type) && uint32_t(type.DataSize()) <= sizeof kZeros)
+        return int32_t(FlatSize(type, kZeros, version, order));
     TempDatum value;
     value.Init(type);
     return value.GetData() ? FlatSize(type, value.GetData(), version, order) : 0;
 }
 
-static MgErr WriteTo(void* block, uint32_t size, const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
+// The writer has measured the datum.
+static MgErr WriteTo(void* block, uint32_t size, const TDR& type, const void* datum, JQDataWriter* writer)
 {
     StaticOutputBuf output(block, size);
-    JQDataWriter writer(&output, version, order);
-    writer.WriteData(type, datum, 1);
-    return writer.GetError();
+    writer->SetBuffer(&output);
+    writer->WriteData(type, datum, 1);
+    const MgErr err = writer->GetError();
+    writer->SetBuffer(nullptr);
+    return err;
 }
 
 // Flattening
@@ -61,20 +68,34 @@ static MgErr FlattenText(LStrHandle* string, LStrHandle text, const Endianizer* 
     return kNoErr;
 }
 
+// Nor do numbers need a stream.
+static MgErr FlattenNumbers(LStrHandle* string, const TDR& type, const void* datum, uint32_t size, const Endianizer* order)
+{
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(string, kLStrHeader + size))
+        return err;
+    LStr* const flat = **string;
+    flat->cnt = size;
+    FlattenPlain(type, datum, flat->str, order);
+    return kNoErr;
+}
+
 MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, uint32_t version, uint32_t drop, const Endianizer* order)
 {
     if (!string)
         return kNoErr;
     if (!drop && datum && type.IsStringOnly())
         return FlattenText(string, *static_cast<const LStrHandle*>(datum), order);
-    const uint32_t size = FlatSize(type, datum, version, order);
+    if (const uint32_t plainSize = !drop && datum ? PlainFlatSize(type, version, order) : 0)
+        return FlattenNumbers(string, type, datum, plainSize, order);
+    JQDataWriter writer(nullptr, version, order);
+    const uint32_t size = type.FlatDataSize(&writer, datum);
     if (size > INT32_MAX - kLStrHeader)
         return kMemErr;
     if (const MgErr err = DSSetHandleSizeOrNewHandle(string, kLStrHeader + size))
         return err;
     LStr* const text = **string;
     text->cnt = size;
-    if (const MgErr err = WriteTo(text->str, size, type, datum, version, order)) {
+    if (const MgErr err = WriteTo(text->str, size, type, datum, &writer)) {
         text->cnt = 0;  // nobody is to take the rest of the block for data
         return err;
     }
@@ -87,13 +108,14 @@ MgErr FlattenInLStrCore(LStrHandle* string, const TDR& type, const void* datum, 
 
 UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint32_t version, const Endianizer* order)
 {
-    const uint32_t size = FlatSize(type, datum, version, order);
+    JQDataWriter writer(nullptr, version, order);
+    const uint32_t size = type.FlatDataSize(&writer, datum);
     if (!handle)
         handle = DSNewHClr(size);
     else if (DSSetHandleSize(handle, size))
         return handle;
     if (handle)
-        (void)WriteTo(*handle, size, type, datum, version, order);  // the writer reports it
+        (void)WriteTo(*handle, size, type, datum, &writer);  // the writer reports it
     return handle;
 }
 

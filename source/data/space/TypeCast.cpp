@@ -3,6 +3,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "data/space/FlatSizes.h"
 #include "data/space/FlatString.h"
+#include "data/space/PlainData.h"
 #include "text/strings/LString.h"
 #include "types/core/TDHooks.h"
 #include "types/core/descriptors/ReleaseData.h"
@@ -278,6 +279,18 @@ static MgErr FindRefnum(const Image& name, const TDR& type, void* destination)
     return gFindRefObjTDRProc(text ? *text : nullptr, destination, type);
 }
 
+// What programs cast most. False: it is something else, or too short.
+static bool CastTextToRecord(const TDR& from, const TDR& to, const void* source, void* destination, uint32_t version)
+{
+    const Endianizer* const order = GetNonSwappingEndianizer();
+    const uint32_t size = to.IsClust() && from.IsStringOnly() ? PlainFlatSize(to, version, order) : 0;
+    const LStr* const text = size ? *static_cast<const LStr* const*>(source) : nullptr;
+    if (!text || text->cnt < int32_t(size))
+        return false;
+    UnflattenPlain(to, text->str, destination, order);
+    return true;
+}
+
 MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, const void* source, void* destination, int32_t flags,
                Gexon* caller)
 {
@@ -289,6 +302,8 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
         return kNoErr;
     }
     const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion;
+    if (CastTextToRecord(from, to, source, destination, version))
+        return kNoErr;
     Image image;
     if (const MgErr err = MakeImage(from, source, version, &image))
         return err;

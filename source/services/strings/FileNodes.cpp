@@ -4,6 +4,9 @@
 #include "services/files/FileArgument.h"
 #include "services/strings/FormatNodes.h"
 #include <algorithm>
+#include <span>
+#include <string>
+#include <string_view>
 
 static MgErr Negative(MgErr err) { return err == kMemErr || err < 0 ? err : MgErr(-err); }
 
@@ -30,17 +33,32 @@ static MgErr ReadWindow(File file, int64_t start, int32_t size, std::string* tex
 }
 
 // Whether the text decides about the next value, which white space may stand in front of.
-static bool HasNextValue(const std::string& text, int32_t used)
+static bool HasNextValue(std::string_view text, int32_t used)
 {
     constexpr size_t kLongestNumber = 2048;
     const size_t next = text.find_first_not_of(" \t\f\r\n", size_t(used));
     return next != text.npos && text.size() - next >= kLongestNumber;
 }
 
-// Reads a part of the file first, and a larger one when the values may go on behind it.
-static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outputs, const void* const* defaults, int32_t* failIndex)
+// Mostly a line at a time is read, and the stream has several. False: the values may go on behind what it has.
+template <class Scan> static bool ScanAhead(File file, Scan scan, MgErr* err)
 {
-    constexpr int32_t kFirstWindow = 0x1000;  // mostly a line at a time is read
+    std::span<const uint8_t> ahead;
+    if (file->Peek(&ahead))
+        return false;
+    const std::string_view text(reinterpret_cast<const char*>(ahead.data()), ahead.size());
+    int32_t used = 0;
+    *err = scan(text, &used);
+    if (!HasNextValue(text, used) && !file->EndsAt(file->Position() + int64_t(text.size())))
+        return false;
+    file->Skip(size_t(used));
+    return true;
+}
+
+// Reads a part of the file first, and a larger one when the values may go on behind it.
+template <class Scan> static MgErr ScanWindows(File file, Scan scan)
+{
+    constexpr int32_t kFirstWindow = 0x2000;
     int64_t start = 0;
     if (const MgErr err = FMTell64(file, &start))
         return err;
@@ -49,12 +67,19 @@ static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outpu
         if (const MgErr err = ReadWindow(file, start, size, &text))
             return err;
         int32_t used = 0;
-        const MgErr err = ReadValues(format, outputs, defaults, text, true, failIndex, &used);
+        const MgErr err = scan(text, &used);
         if (int32_t(text.size()) < size || HasNextValue(text, used)) {
             const MgErr failed = SeekPlace(file, start + used);
             return err ? err : failed;
         }
     }
+}
+
+static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outputs, const void* const* defaults, int32_t* failIndex)
+{
+    const auto scan = [&](std::string_view text, int32_t* used) { return ReadValues(format, outputs, defaults, text, true, failIndex, used); };
+    MgErr err;
+    return ScanAhead(file, scan, &err) ? err : ScanWindows(file, scan);
 }
 
 MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,

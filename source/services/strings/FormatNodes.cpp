@@ -26,7 +26,9 @@ MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output,
     }
     MgErr err = CodeOf([&] {
         std::string text;
-        text.reserve(2 * size_t(std::max(LHStrLen(format), 0)));  // about what it will take
+        const size_t expected = 2 * size_t(std::max(LHStrLen(format), 0));
+        if (expected > text.capacity())
+            text.reserve(expected);
         const MgErr failed = PrintValues(format, count, failIndex, arguments, typeMap, false, &text);
         return failed ? failed : StoreJoined(LHStrLen(initial), LHStrBuf(initial), text, output);
     });

@@ -27,7 +27,7 @@ void BinDataReader::Align(uint32_t n)
 
 QuadChar BinDataReader::Read4Char()
 {
-    const uint8_t* data = m_ahead->Has(4) ? m_ahead->Take(4) : Take(4);
+    const uint8_t* data = Next(4);
     return data ? ReadBE32(data) : 0;
 }
 
@@ -97,7 +97,7 @@ void BinDataReader::ReadLStrAsNarrow(std::string* out)
 
 void BinDataReader::ReadBytes(void* to, uint32_t n)
 {
-    const uint8_t* data = !n ? nullptr : m_ahead->Has(n) ? m_ahead->Take(n) : Take(n);
+    const uint8_t* data = n ? Next(n) : nullptr;
     if (!to)
         return;
     if (data)

@@ -53,6 +53,9 @@ public:
     virtual void Skip(uint32_t n) { ReadBytes(nullptr, n); }
     virtual ~BinDataReader() = default;
 
+    // The next n bytes, valid until the next call; null after an error.
+    const uint8_t* Next(uint32_t n) { return m_ahead->Has(n) ? m_ahead->Take(n) : Take(n); }
+
     const Endianizer* GetEndianizer() const { return m_endianizer; }
     void SetError(MgErr error)  // kept unless there is one already
     {

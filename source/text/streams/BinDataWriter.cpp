@@ -22,13 +22,19 @@ void BinDataWriter::SetError(MgErr error)
     LookAhead();
 }
 
-MgErr BinDataWriter::GetError()
+uint8_t* BinDataWriter::NextOfBuffer(uint32_t n)
 {
-    if (m_error || m_ahead->Has(1))
-        return m_error;
+    if (m_error)
+        return nullptr;
     MgErr err;
-    m_buffer->GetDataPointer(0, err);
+    uint8_t* const data = m_buffer->GetDataPointer(n, err);
     SetError(err);
+    return err ? nullptr : data;
+}
+
+MgErr BinDataWriter::GetErrorOfBuffer()
+{
+    (void)NextOfBuffer(0);
     return m_error;
 }
 

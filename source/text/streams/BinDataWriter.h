@@ -14,7 +14,7 @@ public:
     // Neither is owned.
     BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) { LookAhead(); }
 
-    virtual MgErr GetError();
+    virtual MgErr GetError() final { return m_error || m_ahead->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual OutputBuf* GetBuffer() { return m_buffer; }
     virtual OutputBuf* SetBuffer(OutputBuf* buffer);  // the previous one; an error stays
     virtual uint32_t Align(uint32_t n);  // zeros up to the next multiple of n bytes from the buffer's start
@@ -40,6 +40,9 @@ public:
     virtual uint32_t WriteBytes(const void* from, uint32_t n);
     virtual ~BinDataWriter();  // an error that is left goes to the debug stream
 
+    // Room for the next n bytes, which the caller fills at once. Null after an error, and when the buffer only measures.
+    uint8_t* Next(uint32_t n) { return m_ahead->Has(n) ? m_ahead->Take(n) : NextOfBuffer(n); }
+
     const Endianizer* GetEndianizer() const { return m_endianizer; }
     void SetError(MgErr error);  // kept unless there is one already
 
@@ -55,17 +58,15 @@ private:
         m_inOrder = m_endianizer->IsSwapping() ? &gNoRoomAhead : m_ahead;
     }
 
+    MgErr GetErrorOfBuffer();
+    uint8_t* NextOfBuffer(uint32_t n);
+
     // Room for n bytes, filled unless the buffer only measures; n, or 0 after an error.
     template <class Fill> uint32_t Put(uint32_t n, Fill fill)
     {
-        if (m_error)
-            return 0;
-        MgErr err;
-        if (uint8_t* data = m_buffer->GetDataPointer(n, err))
+        if (uint8_t* data = Next(n))
             fill(data);
-        if (err)
-            SetError(err);
-        return err ? 0 : n;
+        return m_error ? 0 : n;
     }
 
     template <class T> uint32_t WriteNumber(T value)

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
-template <class CompareBytes>
-static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32_t bLength, CompareBytes compare)
+template <int32_t (*compare)(const void*, const void*, uint32_t)>
+static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32_t bLength)
 {
     if (!a || !b)
         return (a && aLength > 0) - (b && bLength > 0);
@@ -16,12 +16,12 @@ static int32_t CompareTexts(const void* a, int32_t aLength, const void* b, int32
 
 int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
 {
-    return CompareTexts(a, aLength, b, bLength, BlockCmp);
+    return CompareTexts<BlockCmp>(a, aLength, b, bLength);
 }
 
 int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
 {
-    return CompareTexts(a, aLength, b, bLength, BlockCaseCmp);
+    return CompareTexts<BlockCaseCmp>(a, aLength, b, bLength);
 }
 
 static int32_t Length(const LStr* s) { return s ? s->cnt : 0; }

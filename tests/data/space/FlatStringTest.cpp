@@ -17,9 +17,10 @@ namespace {
 class FlatStringTest : public testing::Test {
 protected:
     AlignedTypes m_types;
-    enum { kNumber, kNumbers, kMatrix, kText, kTexts, kBoolean, kNamed };
+    enum { kNumber, kNumbers, kMatrix, kText, kTexts, kBoolean, kNamed, kSample, kComplex };
     SomeMap m_map{GetiL(), TDRArray(1, GetiL()), TDRArray(2, GetiL()), GetStringTD(), TDRArray(1, GetStringTD()), GetBoolTD(),
-                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWString("name")))};
+                  TDRArray(1, TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWString("name"))),
+                  TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWInt32("number")), GetcS()};
 
     const TDR& Type(int32_t index) { return m_map.GetTME(index).GetTD(); }
     std::string Flatten(int32_t index, const char* digits, int32_t sizes, int16_t order = 0)
@@ -58,6 +59,9 @@ TEST_F(FlatStringTest, WritesAndReadsBackWithAndWithoutSizes)
         {"LongTextsAlone", kTexts, "00000003" "00000006" "414243444546" "00000000" "00000001" "47", 0, 2, "06000000" "414243444546" "00000000" "01000000" "47"},
         {"ClustersAlone", kNamed, "00000002" "01" "00000005" "4142434445" "00" "00000000", 0, 0, "01" "00000005" "4142434445" "00" "00000000"},
         {"EmptyArray", kNumbers, "00000000", 0, 0, ""},
+        {"Record", kSample, "01" "00000203", 1, 0, "01" "00000203"},
+        {"RecordLittleEndian", kSample, "01" "00000203", 0, 2, "01" "03020000"},
+        {"ComplexLittleEndian", kComplex, "3F800000" "40000000", 1, 2, "0000803F" "00000040"},
     };
     for (const FlatCase& c : cases) {
         SCOPED_TRACE(c.name);
@@ -113,6 +117,8 @@ TEST_F(FlatStringTest, RefusesTextsThatAreTooShort)
     EXPECT_EQ(UnFlatten("000000", kNumber, number.Data(), 1, &rest.h), kFlattenedDataErr);
     EXPECT_EQ(UnFlatten("", kNumber, number.Data(), 1, &rest.h), kFlattenedDataErr);
     EXPECT_EQ(UnFlattenFromLStrDSTM(nullptr, &m_map, kNumber, number.Data(), 0, nullptr, 1, 0, &rest.h, 0), kFlattenedDataErr);
+    uint64_t sample = 0;
+    EXPECT_EQ(UnFlatten("01" "000002", kSample, &sample, 1, &rest.h), kFlattenedDataErr);
     EXPECT_EQ(rest.Str(), "kept");
 
     LText damaged("abcd");

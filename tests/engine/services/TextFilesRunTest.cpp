@@ -88,3 +88,32 @@ TEST_F(TextFilesRun, BytesStayAsTheyAre)
     EXPECT_EQ(Get(m_jots, kSize), 5);
     EXPECT_EQ(Get(m_jots, kLines), 3);
 }
+
+// What is kept is a place, no view: the text may change, or end, while it is taken apart.
+TEST_F(TextFilesRun, PacketsAreTakenOffALongText)
+{
+    enum { kText, kCutAt, kKeepsOne, kPackets, kBytes, kLeft };
+    Gexon* const takes = Load("takes.kq");
+    std::string line;
+    for (int i = 0; i < 1000; i++)
+        line += "4 abcd";
+    const struct { const char* name; std::string text; int32_t cutAt, packets, bytes, left; bool keepsOne = false; } cases[] = {
+        {"all", line, 0, 1000, 4000, 0},
+        {"what is no packet stays", line + "x5 abcde", 0, 1000, 4000, 8},
+        {"the last one is short", line + "9 ab", 0, 1001, 4002, 0},
+        {"the text becomes a short one", line, 500, 500, 2000, 0},
+        {"none", "", 0, 0, 0, 0},
+        {"the packet takes the text's place", "4 abcd" + line, 0, 1, 0, 0, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(c.text));
+        Set(takes, kText, text.Get());
+        Set(takes, kCutAt, c.cutAt);
+        Set(takes, kKeepsOne, c.keepsOne);
+        RunToEnd(takes);
+        EXPECT_EQ(Get(takes, kPackets), c.packets);
+        EXPECT_EQ(Get(takes, kBytes), c.bytes);
+        EXPECT_EQ(Get(takes, kLeft), c.left);
+    }
+}

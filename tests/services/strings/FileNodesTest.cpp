@@ -78,6 +78,27 @@ TEST_F(FileNodes, ReadLongTexts)
     EXPECT_EQ(Scan("%d %s", AsFile(path), 1, nullptr), kNoErr);
 }
 
+// Lines end anywhere in what the stream has read ahead, and somebody else may go on writing.
+TEST_F(FileNodes, ReadATableLineByLine)
+{
+    constexpr int32_t kLines = 600;
+    const auto word = [](int32_t line) { return std::string(1 + line % 97, char('a' + line % 26)); };
+    std::string table;
+    for (int32_t i = 0; i < kLines; i++)
+        table += std::to_string(i) + ' ' + word(i) + '\n';
+    Put("table.txt", table);
+    const uint32_t refnum = Open("table.txt");
+    for (int32_t i = 0; i <= kLines; i++) {
+        if (i == kLines)
+            std::ofstream(HostPath("table.txt"), std::ios::app) << i << ' ' << word(i) << '\n';
+        ASSERT_EQ(Scan("%d %s", refnum, 0, nullptr), kNoErr) << i;
+        ASSERT_EQ(m_number, i);
+        ASSERT_EQ(m_text.Str(), word(i));
+    }
+    EXPECT_EQ(Scan("%d %s", refnum, 0, nullptr), -85);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
+}
+
 TEST_F(FileNodes, FindValuesBehindMuchWhiteSpace)
 {
     const PathRef path = At("sparse.txt");

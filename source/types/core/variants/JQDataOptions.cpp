@@ -22,7 +22,7 @@ JQDataOptions::JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, 
     SetSharedTypeList(sharedTypes);
 }
 
-void JQDataOptions::ComputeCurrentFormatFlag() { currentFormat = !VersionShouldMutate(version, 0x08602039); }
+void JQDataOptions::ComputeCurrentFormatFlag() { currentFormat = version == gJQAPIVersion || !VersionShouldMutate(version, 0x08602039); }
 
 void JQDataOptions::SetSharedTypeList(TMTypeList* list)
 {

@@ -92,10 +92,11 @@ void TDClusterImp::ListFieldsWithData()
 void TDClusterImp::AddRuns(const TDImp& field, int32_t offset)
 {
     constexpr size_t kMany = 16;
-    const std::vector<Run>* const inner = field.IsClust() ? &static_cast<const TDClusterImp&>(field).m_runs : nullptr;
-    if (inner && inner->size() <= kMany) {
-        for (const Run& run : *inner)
-            m_runs.push_back({run.kind, run.offset + offset, run.size});
+    const auto* const inner = field.IsClust() ? static_cast<const TDClusterImp*>(&field) : nullptr;
+    if (inner && inner->m_runs.size() <= kMany) {
+        for (const Run& run : inner->m_runs)
+            m_runs.push_back({run.kind, run.offset + offset, run.size, run.firstWords + m_words.GetCount()});
+        m_words.Add(inner->m_words);
         return;
     }
     const int32_t size = inner ? 0 : field.PlainSize();
@@ -103,7 +104,9 @@ void TDClusterImp::AddRuns(const TDImp& field, int32_t offset)
     if (extendsLast)
         m_runs.back().size += size;
     else
-        m_runs.push_back({size ? nullptr : &field, offset, size});
+        m_runs.push_back({size ? nullptr : &field, offset, size, m_words.GetCount()});
+    if (size)
+        m_words.Add(field, extendsLast);
 }
 
 void TDClusterImp::MemberCheckIn(TDImpPtr& instance) const
@@ -214,10 +217,14 @@ int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, const void* datum) cons
     if (m_plainSize && writer->GetVersion() > kLastBooleanU16Version)
         return m_plainSize;
     int64_t size = 0;
-    ForEachDatum([&](const TDImp& field, int32_t offset) {
-        size += field.FlatDataSize(writer, FieldAt(datum, offset));
-        return kNoErr;
-    });
+    if (datum && HasRunsFor(writer->GetVersion(), GetNonSwappingEndianizer()))  // the order doesn't change it
+        for (const Run& run : m_runs)
+            size += run.kind ? run.kind->FlatDataSize(writer, FieldAt(datum, run.offset)) : run.size;
+    else
+        ForEachDatum([&](const TDImp& field, int32_t offset) {
+            size += field.FlatDataSize(writer, FieldAt(datum, offset));
+            return kNoErr;
+        });
     return int32_t(std::min<int64_t>(size, INT32_MAX));  // of a type it may be more than there can be data
 }
 
@@ -240,9 +247,9 @@ void TDClusterImp::ReadDatum(JQDataReader* reader, void* datum) const
     });
 }
 
-template <class Stream> bool TDClusterImp::HasRunsFor(Stream* stream) const
+bool TDClusterImp::HasRunsFor(uint32_t version, const Endianizer* order) const
 {
-    return IsCheckedIn() && stream->GetVersion() > kLastBooleanU16Version && !stream->GetEndianizer()->IsSwapping();
+    return IsCheckedIn() && version > kLastBooleanU16Version && (!order->IsSwapping() || m_words.AreKnown());
 }
 
 template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count)
@@ -271,34 +278,36 @@ template <int32_t kSize> static void CopyPieces(const uint8_t* from, int32_t fro
     }
 }
 
-void TDClusterImp::ReadPlain(JQDataReader* reader, uint8_t* data, int32_t count) const
+// The same piece of so many data, on its way to or from flattened data.
+void TDClusterImp::MovePiece(const Endianizer* order, const Run& run, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep,
+                             int32_t count) const
 {
-    const int32_t size = DataSizeCore(nullptr);
-    MgErr err = reader->GetError();
-    const uint8_t* flat = err ? nullptr : reader->GetBuffer()->GetDataPointer(FlatRunSize(count, m_plainSize), err);
-    reader->SetError(err);
-    if (!flat)
-        return;
-    if (m_plainSize == size)
-        return MoveBlock(flat, data, count * size);
+    if (order->IsSwapping())
+        m_words.Turn(run.firstWords, run.size, from, fromStep, to, toStep, count);
+    else if (count == 1)
+        MoveBlock(from, to, run.size);
+    else
+        CopyPieces(from, fromStep, to, toStep, count, run.size);
+}
+
+void TDClusterImp::FlattenPlain(const Endianizer* order, const uint8_t* data, uint8_t* flat, int32_t count) const
+{
+    const int32_t size = m_offsets.back();
+    if (m_plainSize == size && !order->IsSwapping())
+        return MoveBlock(data, flat, count * size);
     for (const Run& run : m_runs) {
-        CopyPieces(flat, m_plainSize, data + run.offset, size, count, run.size);
+        MovePiece(order, run, data + run.offset, size, flat, m_plainSize, count);
         flat += run.size;
     }
 }
 
-void TDClusterImp::WritePlain(JQDataWriter* writer, const uint8_t* data, int32_t count) const
+void TDClusterImp::UnflattenPlain(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
 {
-    const int32_t size = DataSizeCore(nullptr);
-    MgErr err = writer->GetError();
-    uint8_t* flat = err ? nullptr : writer->GetBuffer()->GetDataPointer(FlatRunSize(count, m_plainSize), err);
-    writer->SetError(err);
-    if (!flat)
-        return;
-    if (m_plainSize == size)
-        return MoveBlock(data, flat, count * size);
+    const int32_t size = m_offsets.back();
+    if (m_plainSize == size && !order->IsSwapping())
+        return MoveBlock(flat, data, count * size);
     for (const Run& run : m_runs) {
-        CopyPieces(data + run.offset, size, flat, m_plainSize, count, run.size);
+        MovePiece(order, run, flat, m_plainSize, data + run.offset, size, count);
         flat += run.size;
     }
 }
@@ -308,32 +317,43 @@ void TDClusterImp::WriteRun(JQDataWriter* writer, const void* data, int32_t coun
     const auto* datum = static_cast<const uint8_t*>(data);
     if (!data || !HasRunsFor(writer))
         return TDMultiContainerImp::WriteRun(writer, data, count);
-    if (m_plainSize)
-        return WritePlain(writer, datum, count);
+    const Endianizer* const order = writer->GetEndianizer();
+    if (m_plainSize) {
+        if (uint8_t* const flat = writer->Next(FlatRunSize(count, m_plainSize)))
+            FlattenPlain(order, datum, flat, count);
+        return;
+    }
     const int32_t step = count > 1 ? DataSizeCore(nullptr) : 0;
     for (; count > 0 && !m_runs.empty() && !writer->GetError(); --count, datum += step)
         for (const Run& run : m_runs)
             if (run.kind)
                 run.kind->WriteRun(writer, datum + run.offset, 1);
-            else
-                writer->WriteBytes(datum + run.offset, run.size);
+            else if (uint8_t* const flat = writer->Next(run.size))
+                MovePiece(order, run, datum + run.offset, 0, flat, 0, 1);
 }
 
+// Numbers that are missing are zero.
 void TDClusterImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
     auto* datum = static_cast<uint8_t*>(data);
     if (!data || !HasRunsFor(reader))
         return TDMultiContainerImp::ReadRun(reader, data, count);
-    if (m_plainSize)
-        return ReadPlain(reader, datum, count);
+    const Endianizer* const order = reader->GetEndianizer();
+    if (m_plainSize) {
+        if (const uint8_t* const flat = reader->Next(FlatRunSize(count, m_plainSize)))
+            UnflattenPlain(order, flat, datum, count);
+        return;
+    }
     const JQDataReaderNesting nesting(reader, HasTrait(kHoldsVariants));
     const int32_t step = count > 1 ? DataSizeCore(nullptr) : 0;
     for (; count > 0 && !m_runs.empty() && !reader->GetError(); --count, datum += step)
         for (const Run& run : m_runs)
             if (run.kind)
                 run.kind->ReadRun(reader, datum + run.offset, 1);
+            else if (const uint8_t* const flat = reader->Next(run.size))
+                MovePiece(order, run, flat, 0, datum + run.offset, 0, 1);
             else
-                reader->ReadBytes(datum + run.offset, run.size);
+                ClearMem(datum + run.offset, run.size);
 }
 
 // Copies

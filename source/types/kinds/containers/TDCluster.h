@@ -2,8 +2,10 @@
 //
 //   TDRCluster(TDWCluster("error") << TDWBoolean("status") << TDWInt32("code"))
 #pragma once
+#include "text/streams/Endianizer.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDContainer.h"
+#include "types/kinds/numbers/TurnedWords.h"
 #include <atomic>
 
 class TDArrayImp;
@@ -42,6 +44,12 @@ public:
         return err;
     }
 
+    // PlainSize, if data can be moved so in that order, in versions after kLastBooleanU16Version; else 0.
+    int32_t PlainSizeIn(const Endianizer* order) const { return order->IsSwapping() && !m_words.AreKnown() ? 0 : m_plainSize; }
+    // Only then: so many data, without a stream that would be asked for room.
+    void FlattenPlain(const Endianizer* order, const uint8_t* data, uint8_t* flat, int32_t count) const;
+    void UnflattenPlain(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const;
+
     explicit TDClusterImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr)
         : TDMultiContainerImp(name, typedefAttr)
     {
@@ -70,6 +78,7 @@ public:
     MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(void* start, void* end, int32_t flags) const override;
     MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    int32_t PlainSize() const override { return m_plainSize; }
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
@@ -99,13 +108,16 @@ private:
     struct Run {
         const TDImp* kind;  // null: none
         int32_t offset, size;
+        uint32_t firstWords;  // of m_words
     };
 
+    void MovePiece(const Endianizer* order, const Run& run, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep,
+                   int32_t count) const;
     void ListFieldsWithData();
     void AddRuns(const TDImp& field, int32_t offset);
-    template <class Stream> bool HasRunsFor(Stream* stream) const;
-    void ReadPlain(JQDataReader* reader, uint8_t* data, int32_t count) const;
-    void WritePlain(JQDataWriter* writer, const uint8_t* data, int32_t count) const;
+    // Whether flattened data of that version and order can be moved in pieces.
+    bool HasRunsFor(uint32_t version, const Endianizer* order) const;
+    template <class Stream> bool HasRunsFor(Stream* stream) const { return HasRunsFor(stream->GetVersion(), stream->GetEndianizer()); }
     Offsets PlaceFields(ITargetPlatformAlignment* target) const;
     const Offsets& NativeOffsets(Offsets& own) const { return IsCheckedIn() ? m_offsets : own = PlaceFields(nullptr); }
     bool FindTrait(Trait trait) const;
@@ -122,6 +134,7 @@ private:
     Offsets m_offsets;
     std::vector<Field> m_fieldsWithData;
     std::vector<Run> m_runs;
+    PlainWords m_words;       // in the runs without a kind
     int32_t m_plainSize = 0;  // of the flattened datum, when no kind has to be asked
     int32_t m_alignment = 1;
     double m_roomHeld = 0;

@@ -13,6 +13,7 @@
 #include "types/core/TDHooks.h"
 #include "types/core/descriptors/TDUtilities.h"
 #include "types/core/descriptors/TDVisitor.h"
+#include "types/kinds/numbers/TurnedWords.h"
 #include <cmath>
 #include <cstring>
 
@@ -234,31 +235,12 @@ int32_t TDBasicNumericImp::GetAlignment(ITargetPlatformAlignment* target) const
 
 // Flattened data
 
-static uint16_t Swapped(uint16_t part) { return __builtin_bswap16(part); }
-static uint32_t Swapped(uint32_t part) { return __builtin_bswap32(part); }
-static uint64_t Swapped(uint64_t part) { return __builtin_bswap64(part); }
-
-// The same in both directions.
-template <class Part> static void SwapParts(const uint8_t* from, uint8_t* to, uint32_t count)
-{
-    for (; count; count--, from += sizeof(Part), to += sizeof(Part)) {
-        Part part;
-        memcpy(&part, from, sizeof part);
-        part = Swapped(part);
-        memcpy(to, &part, sizeof part);
-    }
-}
-
 static void MoveParts(const Endianizer* order, uint32_t size, const uint8_t* from, uint8_t* to, uint32_t count)
 {
     if (!order->IsSwapping() || size == 1)
         MoveBlock(from, to, count * size);
-    else if (size == 2)
-        SwapParts<uint16_t>(from, to, count);
-    else if (size == 4)
-        SwapParts<uint32_t>(from, to, count);
     else
-        SwapParts<uint64_t>(from, to, count);
+        TurnWords(size, 1, from, size, to, size, count);
 }
 
 static void ReadExtended(const Endianizer* order, const uint8_t* flat, uint8_t* data, uint32_t count)

@@ -60,14 +60,13 @@ int32_t TDNumericImp::FlatDataSize(JQDataWriter* writer, const void*) const
 void TDNumericImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const
 {
     const Endianizer* const order = reader->GetEndianizer();
-    const uint32_t size = FlatRunSize(count, FlatDatumSize(order, kNewestVersion));
-    MgErr err = reader->GetError();
-    const uint8_t* const flat = err ? nullptr : reader->GetBuffer()->GetDataPointer(size, err);
-    reader->SetError(err);
-    if (err && data)
-        ClearMem(data, count * DataSizeCore(nullptr));
-    else if (data && flat)
+    const uint8_t* const flat = reader->Next(FlatRunSize(count, FlatDatumSize(order, kNewestVersion)));
+    if (!data)
+        return;
+    if (flat)
         ReadFlat(order, flat, static_cast<uint8_t*>(data), count);
+    else if (reader->GetError())
+        ClearMem(data, count * DataSizeCore(nullptr));
 }
 
 void TDNumericImp::WriteRun(JQDataWriter* writer, const void* data, int32_t count) const
@@ -76,10 +75,7 @@ void TDNumericImp::WriteRun(JQDataWriter* writer, const void* data, int32_t coun
     const uint32_t size = FlatRunSize(count, FlatDatumSize(order, writer->GetVersion()));
     if (!data)
         return writer->WriteZeros(size);
-    MgErr err = writer->GetError();
-    uint8_t* const flat = err ? nullptr : writer->GetBuffer()->GetDataPointer(size, err);
-    writer->SetError(err);
-    if (flat)
+    if (uint8_t* const flat = writer->Next(size))
         WriteFlat(order, writer->GetVersion(), static_cast<const uint8_t*>(data), flat, count);
 }
 

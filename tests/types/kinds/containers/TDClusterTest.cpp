@@ -1,5 +1,6 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "support/DebugLines.h"
+#include "types/core/descriptors/ReleaseData.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/kinds/containers/TDArray.h"
@@ -7,6 +8,7 @@
 #include "types/kinds/numbers/TDBasicNumeric.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/containers/TDPtr.h"
+#include "types/kinds/measurement/TDMeasureData.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/TestTarget.h"
@@ -107,6 +109,44 @@ TEST(TDCluster, FlattensFieldsWithoutGaps)
     }
     TestDatum cut(cases[3].td);
     EXPECT_EQ(ReadFlatData(cases[3].td, "01 000000", cut.Data(), 1), kCorruptErr);
+}
+
+// Whatever lies side by side: words are turned around each by itself, and texts stay.
+TEST(TDCluster, TurnsNumbersAroundInTheOtherOrder)
+{
+    const AlignedTypes types;
+    TDWCluster many(nullptr);  // more than anybody keeps a list of
+    std::string digits, reversed;
+    for (int32_t i = 0; i < 40; i++) {
+        many << GetiB() << GetiW() << GetiL();
+        digits += "01" "0203" "04050607";
+        reversed += "01" "0302" "07060504";
+    }
+    const struct {
+        const char* name;
+        TDRCluster td;
+        std::string digits, reversed;
+    } cases[] = {
+        {"with a gap", ClusterOf({GetiB(), GetiL(), GetiW()}), "01" "00000203" "0004", "01" "03020000" "0400"},
+        {"complex", ClusterOf({GetcS(), GetBoolTD(), ClusterOf({GetiW(), GetfD()})}), "3F800000" "40000000" "01" "0102" "3FF8000000000000",
+         "0000803F" "00000040" "01" "0201" "000000000000F83F"},
+        {"a time", ClusterOf({GetAbsTimeTD(), GetiW()}), "0102030405060708" "090A0B0C0D0E0F10" "0001", "100F0E0D0C0B0A09" "0807060504030201" "0100"},
+        {"a text", ClusterOf({GetiL(), GetStringTD(), GetiW(), GetuW(), GetuB()}), "00000001" "00000002" "6162" "0304" "0506" "07",
+         "01000000" "02000000" "6162" "0403" "0605" "07"},
+        {"many", TDRCluster(many), digits, reversed},
+        {"many inside", ClusterOf({GetiW(), TDRCluster(many)}), "0102" + digits, "0201" + reversed},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const std::string digits = c.digits + c.digits, reversed = c.reversed + c.reversed;
+        std::vector<uint64_t> data(c.td.DataSize() / 4 + 1), back(data.size());  // for two
+        EXPECT_EQ(ReadFlatData(c.td, digits.c_str(), data.data(), 2), kNoErr);
+        EXPECT_EQ(FlatData(c.td, data.data(), 2, kThisVersion, GetSwappingEndianizer()), reversed);
+        EXPECT_EQ(ReadFlatData(c.td, reversed.c_str(), back.data(), 2, GetSwappingEndianizer()), kNoErr);
+        EXPECT_EQ(FlatData(c.td, back.data(), 2), digits);
+        (void)ReleaseData(c.td, data.data(), 2);
+        (void)ReleaseData(c.td, back.data(), 2);
+    }
 }
 
 TEST(TDCluster, CopiesAndResetsWhatFieldsHold)

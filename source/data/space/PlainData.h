@@ -1,0 +1,10 @@
+// Data of nothing but numbers, flattened without a stream. Programs do that with single values and records a million times.
+#pragma once
+#include "text/streams/Endianizer.h"
+#include "types/core/descriptors/TDR.h"
+
+// 0: the type holds more than numbers, or there is no short way for that version and order.
+uint32_t PlainFlatSize(const TDR& type, uint32_t version, const Endianizer* order);
+// Only then, and with so many bytes.
+void FlattenPlain(const TDR& type, const void* datum, uint8_t* flat, const Endianizer* order);
+void UnflattenPlain(const TDR& type, const uint8_t* flat, void* datum, const Endianizer* order);
