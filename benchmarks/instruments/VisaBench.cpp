@@ -12,7 +12,7 @@ struct Instrument {
     explicit Instrument(std::string_view name = "ASRL1::INSTR")
     {
         if (VisaMgrInit() || types.AddEntry(TypeMapEntry(TDRVisaRefnum("Instr"), 0)) ||
-            RefObjFindOrCreate(*LText(name).h, &refnum, types.GetTME(0).GetTD(), true, nullptr, nullptr) || VisaNeedRM() ||
+            RefObjFindOrCreate(*LText(name).h, &refnum, types.GetTME(0).GetTD(), kTakesLock, nullptr, nullptr) || VisaNeedRM() ||
             VGetSession(refnum, types.GetTME(0).GetTD(), &session))
             abort();
     }

@@ -9,7 +9,6 @@ struct EContext;
 
 using PostedProc = void (*)(void*, void*, void*, void*);
 using PostedHoldProc = int32_t (*)(void*, void*, void*, void*);  // not 0: not yet
-using PostedDuplicateProc = void (*)(void*, void*);
 
 // What posted work would get in the way of. Somebody may be waiting for it, often the main thread itself, inside an event or in a unit
 // that it calls: so any of its event loops takes it. What has to wait for the outermost one says why, and nobody on the main thread may
@@ -20,15 +19,14 @@ enum class Disturbs : uint8_t {
     kCalls,   // it closes what a unit may be using that the main thread calls, or that unit
 };
 
+// What waits for the main thread. PostWork.h fills in the procedure and what it takes.
 struct PostedCall {
-    PostedProc proc;
+    PostedProc proc = nullptr;
     void* args[4] = {};
-    bool unique = false;       // an equal one that still waits is enough: then duplicate is called instead
+    bool unique = false;       // an equal one that still waits is enough
     Disturbs disturbs = Disturbs::kNothing;
     int32_t loopKind = 0;      // for those who are told one: of the event loops that may run it
     PostedHoldProc hold = nullptr;
-    PostedDuplicateProc duplicate = nullptr;
-    void* duplicateArgs[2] = {};
 };
 
 class IJQMain {
@@ -36,10 +34,6 @@ public:
     // From any thread; never runs it at once. kMemErr: it will not run, and the caller keeps what it holds.
     // Without a main loop nothing would ever run it.
     [[nodiscard]] virtual MgErr WPostUserProc(const PostedCall&) { return kMemErr; }
-    [[nodiscard]] MgErr WPostUserProc(PostedProc proc, void* a, void* b, void* c, void* d)
-    {
-        return WPostUserProc(PostedCall{proc, {a, b, c, d}});
-    }
     // Takes back what waits with this procedure and first argument; the number of calls.
     virtual int32_t PurgePostedProcs(PostedProc, void* firstArgument) { return 0; }
     // Whether the caller runs outside of every nested event loop.

@@ -1,5 +1,6 @@
 // How contexts end. Whoever releases the last reference starts a close operation of the linker, in which everything
 // loaded into the context goes; the end of that operation takes down the context itself.
+#include "components/PostWork.h"
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
 #include "context/ContextApi.h"
@@ -126,14 +127,12 @@ void JQContext::Mark(int32_t mode)
 // Never unique: each posted close gives back a reference of its own.
 MgErr JQContext::PostClose(bool force)
 {
-    return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = PostedCloseJQContext, .args = {this, force ? this : nullptr}, .disturbs = Disturbs::kCalls});
+    return PostWork<PostedCloseJQContext>({.disturbs = Disturbs::kCalls}, this, force);
 }
 
-void JQContext::PostedCloseJQContext(void* object, void* force, void* skip, void*)
+void JQContext::PostedCloseJQContext(JQContext* context, bool force)
 {
-    auto* const context = static_cast<JQContext*>(object);
-    if (!IsValidContext(context) || skip)
+    if (!IsValidContext(context))
         return;
     if (force && context->TotalRefCnt() > 1)
         DBG_REPORT(kDWarn, "Force delete on " << context << " is not implemented yet");
@@ -147,9 +146,9 @@ static bool Runs(Gexon* unit)
     return HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
 }
 
-int32_t JQContext::HasRunningUnits(void* context, void*, void*, void*)
+bool JQContext::HasRunningUnits(const JQContext* context)
 {
-    TestSetIterator unit(static_cast<const JQContext*>(context));
+    TestSetIterator unit(context);
     while (unit && !Runs(*unit))
         ++unit;
     return *unit != nullptr;
@@ -158,7 +157,7 @@ int32_t JQContext::HasRunningUnits(void* context, void*, void*, void*)
 // Whoever had the application has gone, and nobody shall wait for its units: it closes when the last one has ended.
 bool JQContext::WaitsForItsUnits()
 {
-    if (TotalRefCnt() > 1 || Component<IJQMain>::Get().IsAppExiting() || !HasRunningUnits(this, nullptr, nullptr, nullptr))
+    if (TotalRefCnt() > 1 || Component<IJQMain>::Get().IsAppExiting() || !HasRunningUnits(this))
         return false;
     {
         std::lock_guard lock(TheContextLists().lock);
@@ -169,14 +168,13 @@ bool JQContext::WaitsForItsUnits()
     for (TestSetIterator unit(this); unit; ++unit)
         if (IKQExecutionState* const state = Component<IGexon>::Get().GetExecutionInterface(*unit); Runs(*unit) && state->KQType() != kPxCallerKQ)
             (void)ContextResetKQ(state->DataBlock(), 0);  // clients' calls were stopped with their references
-    return !Component<IJQMain>::Get().WPostUserProc(
-        {.proc = PostedCloseJQContext, .args = {this}, .disturbs = Disturbs::kCalls, .hold = HasRunningUnits});
+    return !PostWork<PostedCloseJQContext, HasRunningUnits>({.disturbs = Disturbs::kCalls}, this, false);
 }
 
 void JQContext::DoPostedCloses()
 {
     for (ContextListIter context; JQContext* const each = context.GetContext(); context.NextContext())
-        for (int32_t left = Component<IJQMain>::Get().PurgePostedProcs(PostedCloseJQContext, each); left > 0; left--)
+        for (int32_t left = PurgeWork<PostedCloseJQContext>(each); left > 0; left--)
             each->ReleaseRef();
 }
 
@@ -262,8 +260,9 @@ MgErr JQContext::UnInit()
     const MgErr err = CodeOf([this] { SetTargetExecBehavior(nullptr, 0); });
     if (JQContextBinding* binding = std::exchange(m_binding, nullptr))
         binding->Release();
-    for (PostedProc proc : {PostedCloseJQContext, PostedCheckKQStates, InitRemoteDebugProtocolProc})
-        Component<IJQMain>::Get().PurgePostedProcs(proc, this);
+    PurgeWork<PostedCloseJQContext>(this);
+    PurgeWork<PostedCheckKQStates>(this);
+    PurgeWork<InitRemoteDebugProtocolProc>(this);
     return err;
 }
 

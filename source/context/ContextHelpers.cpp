@@ -55,10 +55,10 @@ MgErr JQContextRemoteDebugAppHelper::StartRemoteDebugProtocol()
     return err;
 }
 
-void InitRemoteDebugProtocolProc(void* context, void*, void*, void*)
+void InitRemoteDebugProtocolProc(JQContext* context)
 {
-    if (JQContext::IsValidContext(context) && static_cast<JQContext*>(context)->RemoteDebug())
-        static_cast<JQContext*>(context)->RemoteDebug()->StartRemoteDebugProtocol();
+    if (JQContext::IsValidContext(context) && context->RemoteDebug())
+        context->RemoteDebug()->StartRemoteDebugProtocol();
 }
 
 bool JQContextInDarkHelper::Contains(const Gexon* unit) const { return m_units.contains(unit); }

@@ -34,8 +34,7 @@ private:
     bool m_enabledByApp = false;
 };
 
-// For the main loop: the first argument is the context.
-void InitRemoteDebugProtocolProc(void* context, void*, void*, void*);
+void InitRemoteDebugProtocolProc(JQContext* context);  // posted
 
 // The units that a built application started with.
 class JQContextInDarkHelper {

@@ -1,4 +1,5 @@
 #include "context/ContextService.h"
+#include "components/PostWork.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
@@ -35,7 +36,7 @@ static void OpenMainContext()
     if (gMyComputerJQContext->CfgGetDefault(kCfgI32, CfgToken(kServerPortSetting).c_str(), &port) != kNoErr)
         gMyComputerJQContext->Config().tcpPort = kDefaultServerPort;
     if (gMyComputerJQContext->RemoteDebug()->IsRemoteDebugEnabled())
-        OrThrow(Component<IJQMain>::Get().WPostUserProc({InitRemoteDebugProtocolProc, {gMyComputerJQContext}, true}));
+        OrThrow(PostWork<InitRemoteDebugProtocolProc>({.unique = true}, gMyComputerJQContext));
 }
 
 static JQContext* OpenPrivate(const char* name, uint32_t flags)

@@ -1,4 +1,5 @@
 #include "context/JQContext.h"
+#include "components/PostWork.h"
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
 #include "context/ContextConfig.h"
@@ -287,7 +288,7 @@ MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t ini
     if (busy && Component<IJQMain>::Get().WIsAtRootLevel()) {
         CheckKQStates();
     } else if (busy) {
-        const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedCheckKQStates, .args = {this}, .unique = true, .disturbs = Disturbs::kEvents});
+        const MgErr err = PostWork<PostedCheckKQStates>({.unique = true, .disturbs = Disturbs::kEvents}, this);
         result = err ? err : kInProgressErr;
     }
     m_execBehavior = behavior;
@@ -299,10 +300,10 @@ MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t ini
     return result;
 }
 
-void JQContext::PostedCheckKQStates(void* context, void*, void*, void*)
+void JQContext::PostedCheckKQStates(JQContext* context)
 {
     if (IsValidContext(context))
-        static_cast<JQContext*>(context)->CheckKQStates();
+        context->CheckKQStates();
 }
 
 // What keeps a unit from being idle although nobody runs it any more; null: nothing.

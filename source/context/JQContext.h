@@ -189,10 +189,10 @@ private:
     MgErr DelayContextUnInit();
     static MgErr CloseLinkObjs(JQContext*);
     static MgErr ProcessUninitQueue(JQContext*);
-    static void PostedCloseJQContext(void* context, void* force, void* skip, void*);
+    static void PostedCloseJQContext(JQContext* context, bool force);
     bool WaitsForItsUnits();
-    static int32_t HasRunningUnits(void* context, void*, void*, void*);
-    static void PostedCheckKQStates(void* context, void*, void*, void*);
+    static bool HasRunningUnits(const JQContext* context);
+    static void PostedCheckKQStates(JQContext* context);
     static uint32_t AssignAtomicID(uint32_t flags);
 
     struct AppDeletor { void operator()(ThisApp*) const; };

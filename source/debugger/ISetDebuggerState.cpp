@@ -45,7 +45,7 @@ void ISetDebuggerState::CommitMethod(const AsyncMethod& method)
 {
     if (!IsObserved())
         return method.Execute(this);
-    MgErr err = m_builder.BeginTransaction(method, false, kGenericTxID, false);
+    MgErr err = m_builder.BeginTransaction(method, kGenericTxID);
     if (err)
         method.Execute(this);
     else

@@ -101,7 +101,7 @@ public:
             HostGivesUpControl(header->unit);  // a closed window operates nothing, and others may wait
             header->unit->Close(0);
         } else if (!wasOpen && header->fpHeapStatus)
-            RefreshFPDCOs(dataSpace, true, true);  // messages about its values are for hosts that have opened it: what was told before may be lost
+            RefreshFPDCOs(dataSpace, true, Refreshed::kAll);  // messages about its values are for hosts that have opened it: what was told before may be lost
     }
 
     // -- The user

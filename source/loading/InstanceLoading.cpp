@@ -25,7 +25,7 @@ MgErr OpenInstanceSourceByName(LoadInstrumentSource* owner, const InstanceKQTabl
         return err;
     if (!data)
         return kNotFoundErr;
-    const MgErr err = OpenKQSourceFromHandle(source, data, true, true);
+    const MgErr err = OpenKQSourceFromHandle(source, data, kCopiesHandle);
     RRelease(data);
     return err;
 }
@@ -157,7 +157,7 @@ Gexon* ExtractAndLoadKQFromHandle(MgErr* err, const LinkIdentity& identity, UHan
         return loaded;
     }
     LoadInstrumentSource* source = nullptr;
-    *err = OpenKQSourceFromHandle(&source, bytes, true, true);
+    *err = OpenKQSourceFromHandle(&source, bytes, kCopiesHandle);
     Gexon* const unit = *err ? nullptr : LoadKQFromSource(err, identity, &source, load);
     if (source)
         (void)source->Close(unit);

@@ -184,10 +184,10 @@ static MgErr MakeSource(LoadInstrumentSource** source, bool allowConglomerate, O
     });
 }
 
-MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, bool copyHandle, bool allowConglomerate)
+MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, HandleUse use, bool allowConglomerate)
 {
-    AutoDSHandle<UHandle> own(copyHandle ? nullptr : handle);
-    if (copyHandle)
+    AutoDSHandle<UHandle> own(use == kTakesHandle ? handle : nullptr);
+    if (use == kCopiesHandle)
         if (const MgErr err = DSCopyBlockToHandle(own.Slot(), *handle, DSGetHandleSize(handle)))
             return err;
     return MakeSource<MemorySourceImpl>(source, allowConglomerate, [&](MemorySourceImpl* made) { return made->OpenHandle(own.Detach()); });
@@ -239,7 +239,7 @@ QualifiedName ReadLibraryNames(int32_t resFile, JQContext* context)
         return name;
     }
     MemInputBuf buffer(*data, DSGetHandleSize(data));
-    JQDataOptions options(nullptr, context, kKQFileVersion, true, false);
+    JQDataOptions options(nullptr, context, kKQFileVersion, true);
     JQDataReader reader(&options, &buffer, GetNonSwappingEndianizer(), 0);
     const MgErr err = name.UnFlatten(&reader);
     OrThrow(err == kMemErr ? err : kNoErr);

@@ -6,9 +6,9 @@ class KQRF;
 class QualifiedName;
 struct FilePlace;
 
-// Over a handle that holds a whole resource file: a copy of it, or itself. Without a copy the handle is no longer the caller's,
-// also after an error.
-[[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, bool copyHandle, bool allowConglomerate);
+// Over a handle that holds a whole resource file: a copy of it, or itself, which is then no longer the caller's, also after an error.
+enum HandleUse : uint8_t { kTakesHandle, kCopiesHandle };
+[[nodiscard]] MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, HandleUse use, bool allowConglomerate = true);
 // Takes the files over. kArgErr: null.
 [[nodiscard]] MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files);
 // The identity's file, which is open already, and the source's after success; or which lies there.

@@ -8,7 +8,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "files/paths/PathFunctions.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "links/units/BrokenReasons.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/BoundApp.h"
@@ -28,7 +28,7 @@
 void CleanupCloseKQ(void* unit)
 {
     if (unit)
-        (void)Component<IJQMain>::Get().WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}, .unique = true, .disturbs = Disturbs::kCalls});  // else it stays
+        (void)PostWork<RTCleanupCloseKQ>({.unique = true, .disturbs = Disturbs::kCalls}, static_cast<Gexon*>(unit));  // else it stays
 }
 
 void CleanupRemovePurgeability(void* argument)

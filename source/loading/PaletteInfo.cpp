@@ -45,7 +45,7 @@ static MgErr ReadAndClose(PaletteInfo* info, LoadInstrumentSource* source, uint3
 {
     const MgErr err = CodeOf([&] {
         TMTypeList own;
-        JQDataOptions options(nullptr, gMyComputerJQContext, version, false, false);
+        JQDataOptions options(nullptr, gMyComputerJQContext, version);
         if (!types)
             (void)ReadConsolidatedSrcTypes(source->GetRFForHeap(), 0, options, nullptr, &own);
         options.SetSharedTypeList(types ? types : &own);
@@ -58,7 +58,7 @@ static MgErr ReadAndClose(PaletteInfo* info, LoadInstrumentSource* source, uint3
 MgErr ReadKQInfoForPalette(PaletteInfo* info, uint32_t version, UHandle file, TMTypeList* types)
 {
     LoadInstrumentSource* source = nullptr;
-    const MgErr err = OpenKQSourceFromHandle(&source, file, false, true);
+    const MgErr err = OpenKQSourceFromHandle(&source, file, kTakesHandle);
     return err ? err : ReadAndClose(info, source, version, types);
 }
 

@@ -97,7 +97,7 @@ static MgErr AddToDigest(const TypeMapEntry& entry, bool withoutTypedefs, TMType
     constexpr uint32_t kFlagsOfNoInterest = 0x5800;
     TDR td = entry.GetTD();
     if (withoutTypedefs)
-        RemoveTypeDefs(td, &td, true, false);
+        RemoveTypeDefs(td, &td, true);
     if (!entry.HasStorage())
         td = TDWVoidBlock(td, nullptr).CheckIn();
     words.push_back(entry.GetFlags() & ~kFlagsOfNoInterest);

@@ -13,7 +13,7 @@
 
 JQDataOptions OptionsToRead(const LinkIdentity& unit, uint32_t version, TMTypeList* types)
 {
-    JQDataOptions options(types, unit.GetContext(), version, false, false);
+    JQDataOptions options(types, unit.GetContext(), version);
     options.renamed = FindRenamedLibraryAround(unit);
     return options;
 }

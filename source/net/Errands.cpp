@@ -1,5 +1,5 @@
 #include "net/Errands.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
 #include "core/signals/Occurrence.h"
@@ -44,16 +44,15 @@ private:
 
 }  // namespace
 
-static void Report(void* errand, void*, void*, void*) { ErrandPtr(static_cast<Errand*>(errand))->afterwards(); }
+static void Report(ErrandPtr errand) { errand->afterwards(); }
 
 // Somebody waits for it. What can't be told for a second is never asked for: the engine has ended.
 static void Tell(ErrandPtr errand)
 {
     const LettingGo reserve;
-    const PostedCall call{.proc = Report, .args = {errand.get()}};
     for (int32_t tries = 0; tries < 100; tries++, ThSleep(10))
-        if (!Component<IJQMain>::Get().WPostUserProc(call))
-            return void(errand.release());
+        if (!PostWork<Report>({}, std::move(errand)))
+            return;
 }
 
 ErrandPtr Errands::Next()

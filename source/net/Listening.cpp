@@ -1,7 +1,6 @@
 #include "net/Listening.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
-#include "core/ProcArguments.h"
 #include "core/memory/LettingGo.h"
 
 static void GoOn(uint32_t listener, AdmitProc admit);
@@ -40,7 +39,6 @@ static void GoOn(uint32_t listener, AdmitProc admit)
     if (!err || err == kIsClosed)
         return;
     const LettingGo reserve;
-    const PostedProc again = [](void* port, void* same, void*, void*) { GoOn(AsNumber(port), reinterpret_cast<AdmitProc>(same)); };
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = again, .args = {AsArgument(listener), reinterpret_cast<void*>(admit)}}))
+    if (PostWork<GoOn>({}, listener, admit))
         DBG_REPORT(kDWarn, "Nobody can connect any more: err=" << err);
 }

@@ -1,5 +1,5 @@
 #include "net/MessageConnection.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
@@ -98,7 +98,7 @@ MgErr MessageConnection::CloseSocket()
 {
     (void)GoOnTo(kIsClosed);
     if (m_heldByPost)
-        gPosts -= Component<IJQMain>::Get().PurgePostedProcs(ListenNow, this);
+        gPosts -= PurgeWork<ListenNow>(this);
     m_heldByPost = nullptr;
     return Connection::CloseSocket();
 }
@@ -230,10 +230,10 @@ void MessageConnection::Listen()
     ReadOn();
 }
 
-void MessageConnection::ListenNow(void* waiting, void*, void*, void*)
+void MessageConnection::ListenNow(MessageConnection* waiting)
 {
     --gPosts;
-    const auto connection = std::move(static_cast<MessageConnection*>(waiting)->m_heldByPost);
+    const auto connection = std::move(waiting->m_heldByPost);
     connection->Listen();
 }
 
@@ -243,7 +243,7 @@ void MessageConnection::ListenLater()
         return;
     m_heldByPost = shared_from_this();
     ++gPosts;
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = ListenNow, .args = {this}})) {
+    if (const MgErr err = PostWork<ListenNow>({}, this)) {
         m_heldByPost = nullptr;
         --gPosts;
         EndSoon(err);

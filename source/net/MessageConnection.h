@@ -77,7 +77,7 @@ private:
     void Serve();
     template <class Work> void OrEnd(Work work);
 
-    static void ListenNow(void* waiting, void*, void*, void*);
+    static void ListenNow(MessageConnection* waiting);
     void Expect(std::span<uint8_t> place, Step next);
     void ExpectHeader();
     void ReadOn();

@@ -1,5 +1,6 @@
 #include "net/ServiceLocator.h"
 #include "components/LaterWork.h"
+#include "components/PostWork.h"
 #include "config/Settings.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
@@ -14,10 +15,7 @@
 #include <utility>
 #include <vector>
 
-static void CallPosted(void* proc, void* err, void* data, void*)
-{
-    reinterpret_cast<decltype(LocatorDone::proc)>(proc)(MgErr(reinterpret_cast<intptr_t>(err)), data);
-}
+static void CallPosted(decltype(LocatorDone::proc) proc, MgErr err, void* data) { proc(err, data); }
 
 // Where nothing can be posted, the call comes on the wrong thread rather than never.
 static void Complete(const LocatorDone& done, MgErr err)
@@ -25,7 +23,7 @@ static void Complete(const LocatorDone& done, MgErr err)
     if (!done.proc)
         return;
     const bool mustPost = done.inUserThread && !ThIsStartUpThread();
-    if (!mustPost || Component<IJQMain>::Get().WPostUserProc(CallPosted, reinterpret_cast<void*>(done.proc), reinterpret_cast<void*>(err), done.data, nullptr))
+    if (!mustPost || PostWork<CallPosted>({}, done.proc, err, done.data))
         done.proc(err, done.data);
 }
 

@@ -14,7 +14,7 @@ bool IsUnnamedObj(const RefObject* object)
 }
 
 // Under the mutex.
-static LStrHandle NameOf(const RefObject* refnum) { return RefObjLookupRefnum(refnum, false) ? refnum->name : nullptr; }
+static LStrHandle NameOf(const RefObject* refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) ? refnum->name : nullptr; }
 
 static int32_t CompareNames(LStrHandle a, LStrHandle b, bool caseSensitive, bool reverse)
 {
@@ -51,7 +51,7 @@ MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t ma
     if (!text)
         return kArgErr;
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(object, false))
+    if (!RefObjLookupRefnum(object, kLockIsHeld))
         return DSDisposeHandleAndClear(text);
     return maxLength == -1 ? DSCopyHandle(text, object->name) : CopyBndFixString(object->name, text, maxLength);
 }
@@ -59,7 +59,7 @@ MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t ma
 int32_t ResourceObjNameLengthEx(const RefObject* object, bool reallyUnnamedOnly)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(object, false) || (!reallyUnnamedOnly && IsUnnamedObj(object)))
+    if (!RefObjLookupRefnum(object, kLockIsHeld) || (!reallyUnnamedOnly && IsUnnamedObj(object)))
         return 0;
     return LHStrLen(object->name);
 }

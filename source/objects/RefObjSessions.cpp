@@ -105,7 +105,7 @@ RefObject* RefObjOwnerSession(RefObject* object)
 int32_t GMRefObjHasOpenSesn(const RefObject* refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    return RefObjLookupRefnum(refnum, false) && refnum->HasOpenSessions() && refnum->sessions[0].session;
+    return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->HasOpenSessions() && refnum->sessions[0].session;
 }
 
 // Units

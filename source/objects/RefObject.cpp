@@ -137,13 +137,13 @@ static void AddToList(std::vector<RefObject*>& list, RefObject* object)
     }
 }
 
-MgErr FindOrAddRefObj(RefObject* object, RefObject** found, bool lock)
+MgErr FindOrAddRefObj(RefObject* object, RefObject** found, LockUse lock)
 {
     *found = nullptr;
     std::vector<RefObject*>* const list = ListOf(*object);
     if (!list)
         return kArgErr;
-    const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
+    const ThMutexHolder hold(gRefObjMutex, lock);
     return CodeOf([&] {
         RefObject* const equal = FindEqual(*list, *object);
         if (!equal)
@@ -153,9 +153,9 @@ MgErr FindOrAddRefObj(RefObject* object, RefObject** found, bool lock)
     });
 }
 
-void RemoveRefObj(RefObject* object, bool lock)
+void RemoveRefObj(RefObject* object, LockUse lock)
 {
-    const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
+    const ThMutexHolder hold(gRefObjMutex, lock);
     if (!gListedRefObjs.erase(object))
         return;
     std::vector<RefObject*>& list = *ListOf(*object);
@@ -169,9 +169,9 @@ static int32_t IndexIn(const std::vector<RefObject*>& list, const RefObject* obj
     return place == list.end() ? -1 : int32_t(place - list.begin());
 }
 
-bool RefObjLookupRefnum(const RefObject* refnum, bool lock, int32_t* index)
+bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, int32_t* index)
 {
-    const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
+    const ThMutexHolder hold(gRefObjMutex, lock);
     const bool isListed = gListedRefObjs.contains(refnum);
     if (index)
         *index = isListed ? IndexIn(*ListOf(*refnum), refnum) : -1;
@@ -241,7 +241,7 @@ static void SetName(RefObject& object, const LStr* name)
         OrThrow(LStrFromPtr(&object.name, name->cnt, name->str));
 }
 
-MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, bool lock, bool* isNew, const JQContext* context,
+MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, bool* isNew, const JQContext* context,
                    int32_t refObjCase)
 {
     *found = nullptr;
@@ -254,8 +254,8 @@ MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool cr
         if (!object)
             return kArgErr;
         SetName(*object, name);
-        const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
-        const MgErr err = FindOrAddRefObj(object.get(), found, false);
+        const ThMutexHolder hold(gRefObjMutex, lock);
+        const MgErr err = FindOrAddRefObj(object.get(), found, kLockIsHeld);
         const bool added = !err && *found == object.get();
         if (added)
             (void)object.release();
@@ -265,7 +265,7 @@ MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool cr
     });
 }
 
-MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, bool lock, bool* isNew, const JQContext* context,
+MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, LockUse lock, bool* isNew, const JQContext* context,
                          int32_t refObjCase)
 {
     return RefObjLookup(name, found, type, true, lock, isNew, context, refObjCase);
@@ -273,7 +273,7 @@ MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, b
 
 MgErr RefObjFindNoCreate(const LStr* name, RefObject** found, const TDR& type, const JQContext* context)
 {
-    return RefObjLookup(name, found, type, false, true, nullptr, context, kRefObjCaseOfClass);
+    return RefObjLookup(name, found, type, false, kTakesLock, nullptr, context, kRefObjCaseOfClass);
 }
 
 MgErr FindRefObj(const LStr* name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex)
@@ -302,12 +302,12 @@ MgErr NewUniquifiedRefObj(RefObject** object)
         return kFailureErr;
     }
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(*object, false))
+    if (!RefObjLookupRefnum(*object, kLockIsHeld))
         return kBadObjRefErr;
     return CodeOf([&]() -> MgErr {
         std::unique_ptr<RefObject> copy = CopyAsClosed(**object);
         RefObject* listed = nullptr;
-        if (const MgErr err = FindOrAddRefObj(copy.get(), &listed, false))
+        if (const MgErr err = FindOrAddRefObj(copy.get(), &listed, kLockIsHeld))
             return err;
         if (listed == copy.get())
             (void)copy.release();
@@ -324,17 +324,17 @@ static void MoveBack(std::vector<RefObject*>& list, const RefObject* object)
         std::swap(list[i], list[i + 1]);
 }
 
-void ReleaseUniquifiedRefObj(RefObject* object, bool lock, bool remove)
+void ReleaseUniquifiedRefObj(RefObject* object, LockUse lock, bool remove)
 {
-    const ThMutexHolder hold(lock ? gRefObjMutex : nullptr);
-    if (!RefObjLookupRefnum(object, false)) {
+    const ThMutexHolder hold(gRefObjMutex, lock);
+    if (!RefObjLookupRefnum(object, kLockIsHeld)) {
         DBG_REPORT(kDWarnInternal, "attempting to free ref obj that is not in the list");
         return;
     }
     if (!object->uniqueNumber)
         return;
     if (remove)
-        return RemoveRefObj(object, false);
+        return RemoveRefObj(object, kLockIsHeld);
     if (IsReallyUnnamedObj(object) || object->uniqueNumber == RefObject::kExplicitlyOpenedThenClosed)
         return;
     object->uniqueNumber = RefObject::kExplicitlyOpenedThenClosed;

@@ -139,7 +139,7 @@ struct ParamVector::Reading {
         entry->type = type;
         entry->data = data;
         if (entry->flags & kParamIsRead)
-            OrThrow(type.InflateDefData(data, false, true));
+            OrThrow(type.InflateDefData(data, kForNewDatum, kClearsFirst));
         else
             OrThrow(reader.UnFlattenData(type, data, peerVersion, int32_t(typeSize), int32_t(size - typeSize), reader.Context(), false));
         return IsLaidOutAs(client, type) ? std::move(sent) : nullptr;  // it goes back as what the client calls it, if it can

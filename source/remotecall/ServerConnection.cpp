@@ -5,7 +5,7 @@
 #include "core/DebugStream.h"
 #include "core/Surely.h"
 #include "core/memory/LettingGo.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "net/AccessQuestions.h"
 #include "net/NConn.h"
 #include "objects/JQObjClasses.h"
@@ -391,15 +391,15 @@ void TSHandleACLChange(JQContext* context)
         connection->HandleACLChangeIfServer(context);
 }
 
-static void HandlePostedACLChange(void* context, void*, void*, void*)
+static void HandlePostedACLChange(JQContext* context)
 {
-    if (JQContext::IsValidContext(static_cast<JQContext*>(context)))
-        TSHandleACLChange(static_cast<JQContext*>(context));
+    if (JQContext::IsValidContext(context))
+        TSHandleACLChange(context);
 }
 
 void TSPostACLChange(JQContext* context)
 {
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedACLChange, .args = {context}, .disturbs = Disturbs::kEvents}))
+    if (PostWork<HandlePostedACLChange>({.disturbs = Disturbs::kEvents}, context))
         TSHandleACLChange(context);
 }
 

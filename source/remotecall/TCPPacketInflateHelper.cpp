@@ -158,7 +158,7 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t
     TDR type;
     AutoDSHandle<UHandle> record;
     if (!flat || DSCopyBlockToHandle(record.Slot(), flat, size) ||
-        UnFlattenOneType(JQDataOptions(nullptr, m_context, TypeVersionFor(peerVersion), false, false), record, &type, nullptr)) {
+        UnFlattenOneType(JQDataOptions(nullptr, m_context, TypeVersionFor(peerVersion)), record, &type, nullptr)) {
         Fail();
         return TDR();
     }

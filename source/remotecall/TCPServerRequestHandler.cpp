@@ -1,5 +1,5 @@
 #include "remotecall/TCPServerRequestHandler.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryWatch.h"
 
@@ -29,21 +29,18 @@ void TCPServerRequestHandler::Execute(std::unique_ptr<TCPServerRequestHandler> r
     }
 }
 
+void TCPServerRequestHandler::ExecutePosted(std::unique_ptr<TCPServerRequestHandler> request)
+{
+    const auto connection = request->ResolveConnection();
+    if (connection && connection->Context())  // neither the client nor the context has gone meanwhile
+        Execute(std::move(request));
+}
+
 void TCPServerRequestHandler::Post(std::unique_ptr<TCPServerRequestHandler> request)
 {
-    PostedCall call{[](void* posted, void*, void*, void*) {
-                        std::unique_ptr<TCPServerRequestHandler> waited(static_cast<TCPServerRequestHandler*>(posted));
-                        const auto connection = waited->ResolveConnection();
-                        if (connection && connection->Context())  // neither the client nor the context has gone meanwhile
-                            Execute(std::move(waited));
-                    },
-                    {request.get()}};
-    call.loopKind = request->m_loopKind;
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(call)) {
+    if (const MgErr err = PostWork<ExecutePosted>({.loopKind = request->m_loopKind}, std::move(request))) {
         request->SetError(err);
         request->RespondWithError(nullptr);
-    } else {
-        (void)request.release();
     }
 }
 

@@ -60,6 +60,7 @@ private:
     virtual bool ExecuteSelf() = 0;
 
     static void Execute(std::unique_ptr<TCPServerRequestHandler> request);
+    static void ExecutePosted(std::unique_ptr<TCPServerRequestHandler> request);
 
     ServerRequestSource m_source;
     const uint32_t m_reply;

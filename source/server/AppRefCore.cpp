@@ -1,5 +1,5 @@
 #include "server/AppRefCore.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/CompNode.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -121,8 +121,7 @@ MgErr JQAppRefRelease(uint32_t appRef)
         return ReleaseNow(appRef);
     JQContext* const held = AskApp(appRef, HoldContextOf);
     if (!held)
-        return Component<IJQMain>::Get().WPostUserProc(
-            {.proc = JQAppRefReleaseProc, .args = {reinterpret_cast<void*>(uintptr_t(appRef))}, .disturbs = Disturbs::kEvents});
+        return PostWork<JQAppRefRelease>({.disturbs = Disturbs::kEvents}, appRef);
     const MgErr err = ReleaseNow(appRef);
     held->ReleaseRefLater();
     return err;

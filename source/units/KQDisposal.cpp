@@ -1,5 +1,6 @@
 #include "units/KQDisposal.h"
 #include "components/IContextProfiler.h"
+#include "components/PostWork.h"
 #include "context/ContextApi.h"
 #include "context/ContextHelpers.h"
 #include "context/ContextNotify.h"
@@ -120,9 +121,8 @@ void ForcePurgeable(Gexon* unit)
 static void PostCloseOrPurge(Gexon* unit, int32_t mode)
 {
     const LettingGo reserve;  // nobody asks a second time
-    const PostedCall call = {.proc = CloseOrPurgeKQProc, .args = {unit, reinterpret_cast<void*>(intptr_t(mode))}, .disturbs = Disturbs::kCalls};
     unit->SetPurgeability(false);
-    if (Component<IJQMain>::Get().WPostUserProc(call))
+    if (PostWork<CloseOrPurgeKQProc>({.disturbs = Disturbs::kCalls}, unit, mode))
         unit->SetPurgeability(true);
 }
 
@@ -151,9 +151,8 @@ void CloseAtEndOfRun(Gexon* unit)
         DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
 }
 
-void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
+void CloseOrPurgeKQProc(Gexon* unit, int32_t mode)
 {
-    Gexon* const unit = static_cast<Gexon*>(posted);
     unit->SetPurgeability(true);
     {
         AutoCloseOperation closing;
@@ -171,7 +170,7 @@ void CloseOrPurgeKQProc(void* posted, void* mode, void*, void*)
 // Each holds the unit until its turn.
 static void ForgetClosings(Gexon* unit)
 {
-    for (int32_t left = Component<IJQMain>::Get().PurgePostedProcs(CloseOrPurgeKQProc, unit); left > 0; left--)
+    for (int32_t left = PurgeWork<CloseOrPurgeKQProc>(unit); left > 0; left--)
         unit->SetPurgeability(true);
 }
 
@@ -306,9 +305,9 @@ static void DisposeDataSpaceOf(Gexon* unit)
     unit->m_execution.dataBlock = nullptr;
 }
 
-void RTCleanupCloseKQ(void* unit, void*, void*, void*)
+void RTCleanupCloseKQ(Gexon* unit)
 {
-    static_cast<Gexon*>(unit)->MarkAndPurge(0, 0);
+    unit->MarkAndPurge(0, 0);
     PurgeTestSet_DEPRECATED(nullptr);
 }
 
@@ -351,8 +350,8 @@ void DisposeKQCore(Gexon* unit, bool removeLinkObj)
     DisposeDataSpaceOf(unit);
     if (unit->m_clientRefs.list)
         server.DisposeKQRefList(unit);
-    for (PostedProc proc : {CloseOrPurgeKQProc, RTCleanupCloseKQ})
-        Component<IJQMain>::Get().PurgePostedProcs(proc, unit);
+    PurgeWork<CloseOrPurgeKQProc>(unit);
+    PurgeWork<RTCleanupCloseKQ>(unit);
     Component<IJQManager>::Get().WPurgeEvents(EventSpeaksOfKQ, unit);
     if (unit->IsClone())
         unit->CloneKQUninit();

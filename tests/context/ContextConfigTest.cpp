@@ -99,11 +99,11 @@ TEST_F(ContextSettings, RemoteDebuggingStartsOnce)
     EXPECT_FALSE(context->Config().debugServerEnabled);
     protocol.m_result = 0;
     for (int i = 0; i < 2; i++)
-        InitRemoteDebugProtocolProc(context, nullptr, nullptr, nullptr);
+        InitRemoteDebugProtocolProc(context);
     EXPECT_EQ(protocol.m_alive, 1);
-    void* const gone = context;
+    JQContext* const gone = context;
     CloseJQContextObj(&context);
-    InitRemoteDebugProtocolProc(gone, nullptr, nullptr, nullptr);
+    InitRemoteDebugProtocolProc(gone);
     EXPECT_EQ(protocol.m_alive, 0);
     CloseJQContextObj(&plain);
 }

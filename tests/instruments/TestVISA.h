@@ -56,7 +56,7 @@ inline RefObject* OpenSession(std::string_view name, RefObjKind kind)
     LText text(name);
     object->name = std::exchange(text.h, nullptr);
     RefObject* listed = nullptr;
-    EXPECT_EQ(FindOrAddRefObj(object, &listed, true), kNoErr);
+    EXPECT_EQ(FindOrAddRefObj(object, &listed, kTakesLock), kNoErr);
     if (kind == kRefObjVisa) {
         VisaLostSession before;
         VAttachSession(object, 1, {}, &before);

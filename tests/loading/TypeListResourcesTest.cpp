@@ -73,7 +73,7 @@ TEST(TypeResources, AreFlatRecordsInOldFiles)
         UHandle image = nullptr;
         ASSERT_EQ(RGetResFile(file.Refnum())->RGetMemFileHandle(&image), kNoErr);
         LoadInstrumentSource* source = nullptr;
-        ASSERT_EQ(OpenKQSourceFromHandle(&source, image, false, true), kNoErr);
+        ASSERT_EQ(OpenKQSourceFromHandle(&source, image, kTakesHandle), kNoErr);
         TDR type;
         const JQDataOptions options(nullptr, nullptr, kLastOld, false, false);
         EXPECT_EQ(ReadTypeResourceFromSource(options, &type, source, kControlPane, 0), kNoErr);

@@ -14,7 +14,7 @@ protected:
         AutoDSHandle<LStrHandle> text;
         EXPECT_EQ(CToLHStr(name, text.Slot()), kNoErr);
         RefObject* object = nullptr;
-        EXPECT_EQ(RefObjFindOrCreate(text ? *text : nullptr, &object, type, true, isNew, nullptr), kNoErr);
+        EXPECT_EQ(RefObjFindOrCreate(text ? *text : nullptr, &object, type, kTakesLock, isNew, nullptr), kNoErr);
         return object;
     }
     static TDR Type(const char* kind, const char* cls) { return TDRUserDefinedRefnum(kind, cls); }
@@ -34,7 +34,7 @@ TEST_F(RefObjectTest, OneObjectForEachNameAndType)
     EXPECT_EQ(Open("a", Type("kind", "a")), Open("A", Type("Kind", "A")));
 
     RefObject* object = nullptr;
-    EXPECT_EQ(RefObjFindOrCreate(nullptr, &object, TDR(), true, nullptr, nullptr), kArgErr);
+    EXPECT_EQ(RefObjFindOrCreate(nullptr, &object, TDR(), kTakesLock, nullptr, nullptr), kArgErr);
     EXPECT_EQ(RefObjFindNoCreate(nullptr, &object, TDRVisaRefnum("Instr"), nullptr), kNoErr);
     EXPECT_EQ(object, nullptr);
 }
@@ -70,7 +70,7 @@ TEST_F(RefObjectTest, RefnumsThatAreNoObjectHaveNoName)
     EXPECT_EQ(ResourceObjNameSubStrCmp(object, reinterpret_cast<ConstPStr>("\4name"), false, true), 0);
     for (uintptr_t number : {uintptr_t(0), uintptr_t(5), uintptr_t(object) + 4}) {
         const auto* const nothing = reinterpret_cast<const RefObject*>(number);
-        EXPECT_FALSE(RefObjLookupRefnum(nothing, true));
+        EXPECT_FALSE(RefObjLookupRefnum(nothing, kTakesLock));
         EXPECT_EQ(ResourceObjNameLength(nothing), 0);
         EXPECT_EQ(GMRefObjHasOpenSesn(nothing), 0);
         ASSERT_EQ(CToLHStr("old", text.Slot()), kNoErr);
@@ -91,12 +91,12 @@ TEST_F(RefObjectTest, VariablesOfOneNameAreToldApart)
     ASSERT_EQ(NewUniquifiedRefObj(&first), kNoErr);
     ASSERT_EQ(NewUniquifiedRefObj(&second), kNoErr);
     EXPECT_EQ(second->uniqueNumber, first->uniqueNumber + 1);
-    ReleaseUniquifiedRefObj(first, true, false);
+    ReleaseUniquifiedRefObj(first, kTakesLock, false);
     RefObject* third = variable;
     ASSERT_EQ(NewUniquifiedRefObj(&third), kNoErr);
     EXPECT_EQ(third, first);  // closed ones are used again
-    ReleaseUniquifiedRefObj(second, true, true);
-    EXPECT_FALSE(RefObjLookupRefnum(second, true));
+    ReleaseUniquifiedRefObj(second, kTakesLock, true);
+    EXPECT_FALSE(RefObjLookupRefnum(second, kTakesLock));
     EXPECT_EQ(NewUniquifiedRefObj(&second), 1055);
 }
 

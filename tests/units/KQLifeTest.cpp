@@ -1,4 +1,5 @@
 #include "components/IContextProfiler.h"
+#include "components/PostWork.h"
 #include "context/ContextTesting.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -171,7 +172,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
     EXPECT_FALSE(IsValidKQ(unit));
 
     unit = Unit("b");
-    EXPECT_EQ(m_main.WPostUserProc({.proc = RTCleanupCloseKQ, .args = {unit}}), kNoErr);
+    EXPECT_EQ(PostWork<RTCleanupCloseKQ>({}, unit), kNoErr);
     DisposeInstrument(unit, false);
     EXPECT_EQ(m_main.RunPosted(), 0) << "another unit may lie there by now";
 

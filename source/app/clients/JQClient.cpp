@@ -4,7 +4,7 @@
 #include "app/events/MainEvents.h"
 #include "app/events/MainLoop.h"
 #include "app/start/StartUp.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/Lock.h"
@@ -126,7 +126,7 @@ static CJQClient* TakeEnded()
     return first;
 }
 
-static void DeleteEnded(void*, void*, void*, void*)
+static void DeleteEnded()
 {
     while (CJQClient* const client = TakeEnded())
         delete client;
@@ -143,7 +143,7 @@ static void DeleteOnMainThread(CJQClient* client)
         const std::lock_guard hold(clients.lock);
         client->m_nextEnded = std::exchange(clients.firstEnded, client);
     }
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = DeleteEnded, .disturbs = Disturbs::kCalls}))
+    if (PostWork<DeleteEnded>({.disturbs = Disturbs::kCalls}))
         DBG_REPORT(kDWarn, "A client stays: the main loop has ended, or there is no memory");
 }
 
@@ -161,16 +161,14 @@ static JQClientPtr MakeClient(int32_t kind, const void* argument)
 
 // -- Coming and going
 
-static void PostedInitJQClient(void* client, void*, void*, void*)
+static void PostedInitJQClient(CJQClient* client)
 {
-    if (const JQClientPtr found = FindJQClient(static_cast<CJQClient*>(client)))
+    if (const JQClientPtr found = FindJQClient(client))
         found->Initialize();
 }
 
-static void PostedUninitJQClient(void* client, void*, void*, void*) { (void)Unregister(static_cast<CJQClient*>(client)); }
-
 // Libraries are opened when the engine has started. Where that has failed, they are told so.
-static int32_t IsStartingUp(void*, void*, void*, void*) { return gJQReady <= 1 && !gAppInitializeErr; }
+static bool IsStartingUp() { return gJQReady <= 1 && !gAppInitializeErr; }
 
 static MgErr CheckOptions(int32_t kind, uint32_t options)
 {
@@ -200,10 +198,8 @@ MgErr InitJQClient(CJQClient** out, uint32_t kindAndOptions, const void* argumen
         const JQClientPtr client = MakeClient(kind, argument);
         if (!Register(client))
             return kUnspecifiedErr;
-        const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = PostedInitJQClient,
-                                                                  .args = {client.get(), nullptr, nullptr, nullptr},
-                                                                  .loopKind = client->LoopPostType(),
-                                                                  .hold = kind == kLibraryClient ? IsStartingUp : nullptr});
+        const PostedCall how{.loopKind = client->LoopPostType()};
+        const MgErr err = kind == kLibraryClient ? PostWork<PostedInitJQClient, IsStartingUp>(how, client.get()) : PostWork<PostedInitJQClient>(how, client.get());
         if (err)
             (void)Unregister(client.get());
         else
@@ -223,13 +219,13 @@ MgErr UninitJQClient(CJQClient* client)
     const JQClientPtr found = FindJQClient(client);
     if (!found)
         return kNoErr;
-    if (Component<IJQMain>::Get().PurgePostedProcs(PostedInitJQClient, client)) {
+    if (PurgeWork<PostedInitJQClient>(client)) {
         (void)Unregister(client);
         found->BecomeReady(kUnspecifiedErr);
         return kNoErr;
     }
     gJQClientExiting = 1;
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = PostedUninitJQClient, .args = {client}, .disturbs = Disturbs::kCalls}))
+    if (PostWork<Unregister>({.disturbs = Disturbs::kCalls}, client))
         (void)Unregister(client);
     return kNoErr;
 }
@@ -261,9 +257,9 @@ void StopJQClients()
                 ending.push_back(std::move(client));
     }
     for (const JQClientPtr& client : ending) {
-        (void)Component<IJQMain>::Get().PurgePostedProcs(PostedInitJQClient, client.get());
+        PurgeWork<PostedInitJQClient>(client.get());
         client->BecomeReady(gAppInitializeErr ? gAppInitializeErr : kUnspecifiedErr);
         client->StopCalls();
     }
-    DeleteEnded(nullptr, nullptr, nullptr, nullptr);
+    DeleteEnded();
 }

@@ -1,6 +1,6 @@
 #include "app/events/UnhandledErrors.h"
 #include "app/events/MainEvents.h"
-#include "app/events/PostEvents.h"
+#include "components/PostWork.h"
 #include "context/ContextApi.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -127,8 +127,7 @@ void ErrorHandlerHasEnded(ProxyCallerAsyncRef* call, void* userData)
     gErrors.pop_front();
     if (gErrors.empty())
         return;
-    void* const none[4] = {};
-    if (PostAppEvent([](void*, void*, void*, void*) { HandleNextError(); }, false, 0, none, kPostAnyLevel))
+    if (PostWork<HandleNextError>({}))
         gErrors.clear();
 }
 

@@ -19,7 +19,7 @@ MgErr JQMainInterface::WPostUserProc(const PostedCall& call)
 {
     const int32_t loopKind = call.disturbs == Disturbs::kNothing ? call.loopKind : kOutermostLoop;
     const int32_t level = call.disturbs == Disturbs::kCalls ? kPostRootLevel : kPostAnyLevel;
-    return PostAppEvent(call.proc, call.unique, loopKind, call.args, level, call.hold, call.duplicate, call.duplicateArgs[0], call.duplicateArgs[1]);
+    return PostAppEvent(call.proc, call.unique, loopKind, call.args, level, call.hold);
 }
 
 int32_t JQMainInterface::PurgePostedProcs(PostedProc proc, void* firstArgument) { return WPurgeCallsAbout(proc, firstArgument); }

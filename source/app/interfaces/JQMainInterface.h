@@ -5,7 +5,6 @@
 
 class JQMainInterface : public IJQMain {
 public:
-    using IJQMain::WPostUserProc;
     MgErr WPostUserProc(const PostedCall&) override;
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
     bool WIsAtRootLevel() override;

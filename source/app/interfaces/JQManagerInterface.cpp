@@ -36,7 +36,7 @@ void JQManagerInterface::PostCloseOrPurge(LinkObjWatcher* watcher)
     if (!object)
         return PostPurgeTSEvt();
     (void)CodeOf([&] {  // without memory it stays loaded until the next purge
-        return PostCloseOrPurgeLinkObjWatcherList({*object}, true, false, false);
+        return PostCloseOrPurgeLinkObjWatcherList({*object}, true);
     });
 }
 

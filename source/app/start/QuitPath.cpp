@@ -5,6 +5,7 @@
 #include "app/events/PostEvents.h"
 #include "app/start/StartUp.h"
 #include "app/events/Window.h"
+#include "components/PostWork.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -25,7 +26,7 @@ static std::vector<QuitCheck> gQuitChecks;
 static void PostQuitProc(int32_t loopKind, int32_t nestingMode)
 {
     void* const noArgs[4] = {};
-    (void)PostAppEvent([](void*, void*, void*, void*) { QuitUserProc(); }, true, loopKind, noArgs, nestingMode);
+    (void)PostAppEvent(PostedWork<QuitUserProc>::Call, true, loopKind, noArgs, nestingMode);
 }
 
 void PostQuitMessage()

@@ -6,6 +6,7 @@
 #include "app/start/StartupFolder.h"
 #include "app/start/StartupSettings.h"
 #include "app/texts/ResourceFile.h"
+#include "components/PostWork.h"
 #include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
@@ -144,9 +145,9 @@ static std::vector<Gexon*>& Waiting()
     return units;
 }
 static void WaitsNoLonger(void* unit) { std::erase(Waiting(), unit); }  // it has run, or goes
-static int32_t StillWaits(void*, void*, void*, void*) { return !Waiting().empty() && WaitsForDebugger(); }
+static bool StillWaits() { return !Waiting().empty() && WaitsForDebugger(); }
 
-static void RunWithoutDebugger(void*, void*, void*, void*)
+static void RunWithoutDebugger()
 {
     for (Gexon* const unit : std::vector<Gexon*>(Waiting()))
         (void)ContextRunKQ(unit, 0, 1, 0);  // unless somebody runs it just now
@@ -165,7 +166,7 @@ static void WaitForDebugger(const PathRef& application)
         if (RunsFirst(unit, application) && RTSetCleanupProcForKey(unit, WaitsNoLonger, unit, kCleanupOnIdle))
             Waiting().push_back(unit);
     TellUser(application.ToString(PathRef::kStringDisplay) + " waits for a debugger, who runs it", kDPrintf);
-    (void)Component<IJQMain>::Get().WPostUserProc({.proc = RunWithoutDebugger, .disturbs = Disturbs::kEvents, .hold = StillWaits});
+    (void)PostWork<RunWithoutDebugger, StillWaits>({.disturbs = Disturbs::kEvents});
 }
 
 // An application is one unit's file, which calls the others.

@@ -10,7 +10,7 @@ MgErr LevelDatum::Make(const TDR& type)
     if (!m_data)
         return kMemErr;
     m_type = type;
-    const MgErr err = type.InflateDefData(m_data, false, false);
+    const MgErr err = type.InflateDefData(m_data, kForNewDatum, kIsClear);
     if (err)
         Clear();
     return err;

@@ -220,7 +220,7 @@ static void RecalculateBadLibraries(OMUDClass* cls)
 
 void AfterUnreserveClearDynKQTable(OMUDClass* cls)
 {
-    ClearDispatchTables(cls, false, false);
+    ClearDispatchTables(cls, kNoRelatives);
     UDClassLibrary* const library = cls->GetLibrary();
     if (!library)
         return;
@@ -249,7 +249,7 @@ void RebuildDispatchTablesUnderReservation(OMUDClass* cls)
     const ClassReservationState by = cls->GetTopmostClass()->Reservation();
     const LettingGo memory;  // without any it could only stop the engine, half-way
     ReserveAgain(by, false);
-    (void)BuildDispatchTables(cls, true, true);
+    (void)BuildDispatchTables(cls, kAllRelatives);
     ReserveAgain(by, true);
 }
 

@@ -127,37 +127,37 @@ static void BuildOwnDispatchTable(OMUDClass* cls)
     cls->GetDispatchTable() = std::move(table);
 }
 
-static void BuildTables(OMUDClass* cls, bool withAncestors, bool withDescendants)
+static void BuildTables(OMUDClass* cls, Relatives with)
 {
-    if (OMUDClass* const parent = withAncestors ? ParentWithTable(cls) : nullptr)
-        BuildTables(parent, true, false);
+    if (OMUDClass* const parent = with & kAncestors ? ParentWithTable(cls) : nullptr)
+        BuildTables(parent, kAncestors);
     BuildOwnDispatchTable(cls);
-    if (!withDescendants || cls->AreTablesBuilt())
+    if (!(with & kDescendants) || cls->AreTablesBuilt())
         return;
     for (OMUDClass* const child : cls->Children())
-        BuildTables(child, false, true);
+        BuildTables(child, kDescendants);
     cls->SetTablesBuilt(true);
 }
 
-bool BuildDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants)
+bool BuildDispatchTables(OMUDClass* cls, Relatives with)
 {
     const ThMutexHolder lock(gDispatchTableMutex);
-    const MgErr err = CodeOf([&] { BuildTables(cls, withAncestors, withDescendants); });
+    const MgErr err = CodeOf([&] { BuildTables(cls, with); });
     if (err)
         StopForMemory();
     return !err;
 }
 
-void ClearDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants)
+void ClearDispatchTables(OMUDClass* cls, Relatives with)
 {
     const ThMutexHolder lock(gDispatchTableMutex);
     cls->GetDispatchTable().Clear();
     cls->SetTablesBuilt(false);
-    if (OMUDClass* const parent = withAncestors ? ParentWithTable(cls) : nullptr)
-        ClearDispatchTables(parent, true, false);
-    if (withDescendants)
+    if (OMUDClass* const parent = with & kAncestors ? ParentWithTable(cls) : nullptr)
+        ClearDispatchTables(parent, kAncestors);
+    if (with & kDescendants)
         for (OMUDClass* const child : cls->Children())
-            ClearDispatchTables(child, false, true);
+            ClearDispatchTables(child, kDescendants);
 }
 
 // -- The index of a method
@@ -177,7 +177,7 @@ static int32_t MakeIndexFor(OMUDClass* cls, const std::string& method)
         return DispatchTable::kNoIndex;
     const int32_t index = api->DispatchIndex();
     if (index == DispatchTable::kNoIndex || !cls->AreTablesBuilt())
-        BuildTables(cls, true, true);
+        BuildTables(cls, kAllRelatives);
     if (index == DispatchTable::kNoIndex) {
         UDClassAPILinkObj* const eldest = GetEldestAPI(api);
         OMUDClass* const introducing = eldest->GetClassLibrary()->GetClass();

@@ -63,8 +63,9 @@ void UninitDispatchTableMutex();
 
 // OMUDClass::GetDispatchIndex, which any thread may ask, makes the tables that it needs. Without memory there is no way on: the
 // engine stops.
-bool BuildDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants);
-void ClearDispatchTables(OMUDClass* cls, bool withAncestors, bool withDescendants);
+enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };  // whose tables change with the class's own
+bool BuildDispatchTables(OMUDClass* cls, Relatives with);
+void ClearDispatchTables(OMUDClass* cls, Relatives with);
 void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index);  // and of those that override it
 void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index);       // also their units into the tables of their classes; throws
 

@@ -4,7 +4,7 @@
 #include "classes/objects/FlatValues.h"
 #include "classes/objects/OMUDClass.h"
 #include "classes/objects/OMUDClassMgr.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/MemoryManager.h"
@@ -64,7 +64,7 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
 {
     MgErr err = NewZeroed(cls);
     if (!err)
-        err = cls->GetAllLvlTDR().InflateDefData(instance->data, false, true);
+        err = cls->GetAllLvlTDR().InflateDefData(instance->data, kForNewDatum, kClearsFirst);
     if (!err && parent && parent->GetAllLvlTDR().DefinedType(0) && parent->GetAllLvlTDR().DataSize() > 0)
         err = parent->GetAllLvlTDR().CopyData(parent->GetDefaultData(), instance->data, cls->GetIdentity().GetContext(), 0);
     if (!err && parent && cls->LevelIndex() != OMUDClass::kNoLevel)
@@ -297,9 +297,8 @@ int32_t UDClassInstPtr::FreeInstance()
 int32_t UDClassInstPtr::DeflateClassDefault() { return instance ? FreeInstance() : 0; }
 
 // Values end on any thread; classes and libraries belong to the main one, and go once nobody has data of them.
-static void UnloadProc(void* argument, void*, void*, void*)
+static void UnloadProc(OMUDClass* cls)
 {
-    auto* const cls = static_cast<OMUDClass*>(argument);
     if (cls->IsRemovedWhenUnused())
         return OMUDClassMgr::RemoveUnused(cls);
     const AutoRelease<OMUDClass> held(cls);
@@ -324,9 +323,8 @@ static bool EndsUse(OMUDClass* cls)
 
 void ReleaseUnused(OMUDClass* cls)
 {
-    IJQMain& main = Component<IJQMain>::Get();
     // As the engine ends, classes go with their contexts, and nobody does what is posted.
-    if (EndsUse(cls) && (main.IsAppExiting() || main.WPostUserProc({.proc = UnloadProc, .args = {cls}, .disturbs = Disturbs::kCalls}))) {
+    if (EndsUse(cls) && (Component<IJQMain>::Get().IsAppExiting() || PostWork<UnloadProc>({.disturbs = Disturbs::kCalls}, cls))) {
         cls->EndUnloading();
         cls->Release();
     }

@@ -22,6 +22,9 @@ void ThMutexDestroy(ThMutex mutex);
 
 IServiceObject* ThMutexService();
 
+// What a function does about a mutex that some of its callers have already.
+enum LockUse : uint8_t { kLockIsHeld, kTakesLock };
+
 // Holds a mutex, which may be null, until the end of the scope. Where nobody else wants it no function is called.
 class ThMutexHolder {
 public:
@@ -30,6 +33,7 @@ public:
         if (mutex && (mutex->orderClass || !mutex->words.TakeAtOnce())) [[unlikely]]
             ThMutexAcquire(mutex);
     }
+    ThMutexHolder(ThMutex mutex, LockUse use) : ThMutexHolder(use == kTakesLock ? mutex : nullptr) {}
     ~ThMutexHolder()
     {
         if (m_mutex && (m_mutex->orderClass || !m_mutex->words.GiveAtOnce())) [[unlikely]]

@@ -81,7 +81,7 @@ MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, int32_t remove
     return CodeOf([&] {
         TDR type = td;
         if (removeTypedefs)
-            RemoveTypeDefs(td, &type, false, false);
+            RemoveTypeDefs(td, &type);
         return StoreDiagram(type, kDiagramTypeVersion, diagram);
     });
 }

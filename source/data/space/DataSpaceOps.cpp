@@ -17,10 +17,10 @@ MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum)
     const TDR& type = TypeAt(map, index);
     if (type.DataShapeOne())
         type.DeflateDatum(datum, true);
-    return type.InflateDefData(datum, false, true);
+    return type.InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
-MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum) { return TypeAt(map, index).InflateDefData(datum, true, true); }
+MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum) { return TypeAt(map, index).InflateDefData(datum, kKeepsContent, kClearsFirst); }
 
 int32_t DeflateDataDSTM(const DSTM* map, int32_t index, void* start, void* end) { return TypeAt(map, index).DeflateData(start, end, true); }
 

@@ -16,7 +16,7 @@ void TempDatum::Init(const TDR& type, int32_t size)
         ClearMem(m_buffer, m_size);
         m_data = m_buffer;
     }
-    if (m_data && TDContainsBoundedOrFixedData(type) && type.InflateDefData(m_data, false, true))
+    if (m_data && TDContainsBoundedOrFixedData(type) && type.InflateDefData(m_data, kForNewDatum, kClearsFirst))
         (void)Release(true);
 }
 

@@ -112,7 +112,7 @@ MgErr SetRange(TDWFixedPoint& td, const Range& range, const ICompilerTargetInfo&
     const FXPEncoding needed = FXPEncodingForRange(min, max, delta);
     const bool fits = needed.wordLength <= target.GetMaxWordLength() && needed.integerWordLength >= kMinIntegerWordLength &&
                       needed.integerWordLength <= kMaxIntegerWordLength;
-    return fits && td.SetRangeAndDelta(min, max, delta, &target, false, false, false) ? kNoErr : kArgErr;
+    return fits && td.SetRangeAndDelta(min, max, delta, &target) ? kNoErr : kArgErr;
 }
 
 MgErr SetProperty(TDWFixedPoint& td, int32_t id, const Property& property, const ICompilerTargetInfo& target)

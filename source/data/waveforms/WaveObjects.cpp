@@ -477,7 +477,7 @@ static MgErr MakeWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
     void* const datum = type ? DSNewPClr(type.DataSize()) : nullptr;
     if (!datum)
         return kMemErr;
-    MgErr err = type.InflateDefData(datum, false, true);
+    MgErr err = type.InflateDefData(datum, kForNewDatum, kClearsFirst);
     if (!err) {
         if (isArray)
             *object = new (std::nothrow) Waves(type, datum, Waves::kOwner);

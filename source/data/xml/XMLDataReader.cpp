@@ -279,7 +279,7 @@ MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, void* datum, const void* 
     const MgErr err = ReadXMLText(text, type, datum ? datum : temporary.GetData(), variantTemplate, context);
     if (err && datum) {
         type.DeflateDatum(datum, true);
-        if (const MgErr defaultErr = type.InflateDefData(datum, false, true))
+        if (const MgErr defaultErr = type.InflateDefData(datum, kForNewDatum, kClearsFirst))
             return defaultErr;
     }
     return err;

@@ -169,7 +169,7 @@ void XMLDataReader::ReadClusterData(const TDRCluster& type, void* data)
         });
         if (found == fields.end()) {
             fieldTD.DeflateDatum(field, true);
-            OrThrow(fieldTD.InflateDefData(field, false, true));
+            OrThrow(fieldTD.InflateDefData(field, kForNewDatum, kClearsFirst));
             continue;
         }
         found->used = true;

@@ -1,4 +1,5 @@
 #include "exec/calls/SubrCalls.h"
+#include "components/PostWork.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/threads/Atomic.h"
@@ -170,10 +171,8 @@ int32_t ApplyCallerOptions(DSHeader* header)
 }
 
 // On the main thread.
-static void SubKQFinishService(void* header, void* element, void*, void*)
+static void SubKQFinishService(DSHeader* callee, QElement* waiting)
 {
-    auto* const callee = static_cast<DSHeader*>(header);
-    auto* const waiting = static_cast<QElement*>(element);
     Component<IEditor>::Get().SubKQFinishFPLoggingService(callee, waiting);
     if (callee->givesMemoryBack || Component<IJQMain>::Get().AnxiousMemoryDeallocation()) {
         const int32_t released = DataSpaceShrinkData(callee->owner, 1) + DataSpaceShrinkData(callee->owner, 0);
@@ -199,5 +198,5 @@ int32_t SubKQFinish(DSHeader* header)
         return 1;
     TellObservers(&IExecutionObserver::SuspendExecutionAndSync, clump->runner, clump);
     // Without memory for the request the unit keeps its own.
-    return Component<IJQMain>::Get().WPostUserProc(SubKQFinishService, header, clump, nullptr, nullptr) != kNoErr;
+    return PostWork<SubKQFinishService>({}, header, clump) != kNoErr;
 }

@@ -11,6 +11,7 @@
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/interfaces/IJQManager.h"
+#include "exec/running/RunStage.h"
 #include "exec/systems/ESystem.h"
 #include "platform/Modules.h"
 #include <algorithm>
@@ -332,9 +333,8 @@ int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, v
 
 int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, void* argument, int32_t mode)
 {
-    constexpr uint32_t kHoldsUnit = ~0u;  // in the element's stage
     DataSpace* const own = current->dataSpace->owner;
-    Gexon* heldUnit = current->stage == kHoldsUnit ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
+    Gexon* heldUnit = current->stage == kStageInLibrary ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
     if (mode == kCleanupAtExit)
         return CleanupTableUpdate(nullptr, own, proc, argument, mode, heldUnit, own);
     bool keepsHeldUnits = false;

@@ -14,6 +14,7 @@
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/StatusLock.h"
 #include "exec/running/KQNormalCRoutine.h"
+#include "exec/running/RunStage.h"
 
 // -- The table
 
@@ -81,13 +82,12 @@ void KQNormalInitCProcsHelper(DSHeader* header)
 
 int32_t NormalKQGoProc(DSHeader* header)
 {
-    constexpr uint32_t kTopLevel = 0, kCalled = 2, kSmartProbe = 26;
     QElement& go = header->goElement;
     header->go = 0;
     if (header->callerWord)
-        go.stage = kCalled;
+        go.stage = kStageCalleeDone;
     else
-        go.stage = Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) ? kSmartProbe : kTopLevel;
+        go.stage = Component<IProbeRuntime>::Get().IsSmartProbe(header->unit) ? kStageProbeCall : kStageStart;
     go.resumePoint = reinterpret_cast<void*>(Skidoodle);
     return 0;
 }

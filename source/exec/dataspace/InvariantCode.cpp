@@ -5,6 +5,7 @@
 #include "exec/calls/SynchGo.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/running/RunStage.h"
 #include "exec/systems/ESystem.h"
 #include "exec/systems/ExecQ.h"
 #include <algorithm>
@@ -61,7 +62,7 @@ bool KQRunInvariantCode(DataSpace* dataSpace)
         return true;  // only a thread of an execution system can run it
     Note(dataSpace);
     header->invariantRunning = 1;
-    header->invariantElement.stage = 0;
+    header->invariantElement.stage = kStageStart;
     header->invariantElement.resumePoint = reinterpret_cast<void*>(Skidoodle);
     if (runner) {
         SynchGo(runner, header, kSynchGoInvariant);

@@ -361,7 +361,7 @@ void MirroredChange::Begin(ISetKQRunState* unit, RemoteKQMethodID id, std::initi
         return;
     TxBuilder* const builder = unit->GetTxBuilder();
     const RTxID kind = id == kGoPrivate ? kGenericTxID : kExecDebugEventRTxID;
-    if (const MgErr err = CodeOf([&] { return builder->BeginTransaction(RemoteKQMethod(id, arguments), false, kind, false); })) {
+    if (const MgErr err = CodeOf([&] { return builder->BeginTransaction(RemoteKQMethod(id, arguments), kind); })) {
         DBG_REPORT(kDWarn, "mirrors of a unit miss change " << id << ": " << err);
         unit->MirrorsMissChange(err);
     } else
@@ -371,6 +371,6 @@ void MirroredChange::Begin(ISetKQRunState* unit, RemoteKQMethodID id, std::initi
 MirroredChange::MirroredChange(ISetKQRunState* unit, RTxID txID, bool lockUI)
 {
     TxBuilder* const builder = unit->HasMirrors() && RemoteKQObjReady(unit->OwnerKQ()) ? unit->GetTxBuilder() : nullptr;
-    if (builder && builder->BeginTransaction(false, txID, lockUI) == kNoErr)
+    if (builder && builder->BeginTransaction(txID, lockUI) == kNoErr)
         m_builder = builder;
 }

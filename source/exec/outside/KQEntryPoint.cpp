@@ -1,5 +1,6 @@
 #include "exec/outside/KQEntryPoint.h"
 #include "components/IDebugger.h"
+#include "components/PostWork.h"
 #include "context/ContextApi.h"
 #include "context/ContextConfig.h"
 #include "context/JQContext.h"
@@ -157,9 +158,8 @@ void KQEntryPoint::IncreaseKQEPCache()
         m_error = CodeOf([this] { return AddDS(); });
 }
 
-void KQEntryPoint::PostedGrowth(void* entryPoint, void*, void*, void*)
+void KQEntryPoint::PostedGrowth(KQEntryPoint* self)
 {
-    auto* const self = static_cast<KQEntryPoint*>(entryPoint);
     self->GrowForCallers();
     self->Drop();
 }
@@ -181,7 +181,7 @@ int32_t KQEntryPoint::CacheExhausted()
         return !m_error;
     }
     Hold();
-    if (Component<IJQMain>::Get().WPostUserProc(PostedGrowth, this, nullptr, nullptr, nullptr)) {
+    if (PostWork<PostedGrowth>({}, this)) {
         Drop();
         return 0;
     }
@@ -250,7 +250,7 @@ void KQEntryPoint::Close()
     constexpr int32_t kMostSleeps = 1000;
     m_closing = true;
     WakeWaiters();
-    for (int32_t posted = Component<IJQMain>::Get().PurgePostedProcs(PostedGrowth, this); posted > 0; posted--)
+    for (int32_t posted = PurgeWork<PostedGrowth>(this); posted > 0; posted--)
         Drop();
     if (m_users > 1) {
         int32_t sleeps = 0;

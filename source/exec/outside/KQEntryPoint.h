@@ -41,7 +41,7 @@ public:
 private:
     ~KQEntryPoint() override;
     int32_t CacheExhausted() override;
-    static void PostedGrowth(void* entryPoint, void*, void*, void*);
+    static void PostedGrowth(KQEntryPoint* self);
     void GrowForCallers();
     void IncreaseKQEPCache();
     [[nodiscard]] MgErr AddDS();

@@ -7,6 +7,7 @@
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
 #include "exec/panel/PanelData.h"
+#include "exec/running/RunStage.h"
 #include "exec/systems/ExecObserver.h"
 
 static void* ValueInSlot(DSHeader* header, const FPDCOInfoTableEntry* element)
@@ -194,11 +195,10 @@ MgErr IndicatorPass::Run()
 
 bool IndicatorPass::StopOn(MgErr err, int32_t index)
 {
-    constexpr uint32_t kStoppedByIndicator = 19;
     m_err = err;
     if (!err)
         return false;
-    m_header->entry.callee.stage = kStoppedByIndicator;
+    m_header->entry.callee.stage = kStageFailed;
     NormalKQErrorStopProc(m_header, -index, err, m_header->unit);
     return true;
 }

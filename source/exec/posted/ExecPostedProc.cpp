@@ -1,6 +1,6 @@
 #include "exec/posted/ExecPostedProc.h"
 #include "components/IAppServerExec.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -89,11 +89,8 @@ int32_t Call(const ExecPostedProcRec* record)
     return result;
 }
 
-ExecPostedProcRec* RecordOf(void* argument) { return static_cast<ExecPostedProcRec*>(argument); }
-
-void Handler(void* argument, void*, void*, void*)
+void Handler(ExecPostedProcRec* record)
 {
-    ExecPostedProcRec* const record = RecordOf(argument);
     if (ExecPostedProcRec::StillValid(record)) {
         if (Call(record))
             return;
@@ -104,9 +101,8 @@ void Handler(void* argument, void*, void*, void*)
 }
 
 // References to a unit wait until it is loaded.
-int32_t HandlerFilter(void* argument, void*, void*, void*)
+bool HandlerFilter(ExecPostedProcRec* record)
 {
-    const ExecPostedProcRec* const record = RecordOf(argument);
     IAppServerExec& server = Component<IAppServerExec>::Get();
     if (!ExecPostedProcRec::StillValid(record) || !server.IsGetKQRefEventProc(reinterpret_cast<void*>(record->proc)))
         return 0;
@@ -166,7 +162,7 @@ private:
     bool IsHeldBack() const
     {
         bool isHeldBack = true;
-        (void)CodeOf([&] { isHeldBack = HandlerFilter(m_record, nullptr, nullptr, nullptr); });
+        (void)CodeOf([&] { isHeldBack = HandlerFilter(m_record); });
         return isHeldBack;
     }
 
@@ -214,11 +210,8 @@ private:
 
     MgErr PostRecord() const
     {
-        PostedCall call{Handler, {m_record}};
-        call.loopKind = int32_t(m_loopKind);
-        call.hold = HandlerFilter;
         const ReserveUnless reserve(m_refuse);
-        return Component<IJQMain>::Get().WPostUserProc(call);
+        return PostWork<Handler, HandlerFilter>({.loopKind = int32_t(m_loopKind)}, m_record);
     }
 
     int32_t Refuse()

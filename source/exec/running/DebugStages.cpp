@@ -36,7 +36,7 @@ bool UnitRun::IsAtUnwatchedNode() const
 void* UnitRun::GoOn()
 {
     const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_clump->savedResumePoint, nullptr));
-    m_clump->stage = 4;  // it is in its code
+    m_clump->stage = kStageInCode;
     return m_clump->resumePoint = m_header->codeBase + record->goOnCode;
 }
 
@@ -53,7 +53,7 @@ void* UnitRun::Leave()
 {
     const auto* const record = static_cast<const SStepArgs*>(std::exchange(m_clump->savedResumePoint, nullptr));
     m_clump->resumePoint = m_header->codeBase + (m_clump->isBeingStopped == 1 ? record->abortCode : record->goOnCode);
-    m_clump->stage = 4;
+    m_clump->stage = kStageInCode;
     TheDebuggee().SStepCompleteStage(m_header, record);
     return m_clump->resumePoint;
 }

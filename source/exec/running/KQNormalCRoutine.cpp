@@ -43,7 +43,7 @@ void* UnitRun::Do(uint32_t stage)
     case 1: return Refuse("NormalKQRunProc kcProcCallStage!!");
     case kStageCalleeDone: return CalleeDone();
     case 3: return Refuse("NormalKQRunProc kcProcRunningStage");
-    case 4: return Refuse("NormalKQRunProc kcProcReturnStage");
+    case kStageInCode: return Refuse("NormalKQRunProc kcProcReturnStage");
     case kStageReleaseAndFinish: return ReleaseAndFinish();
     case kStageFinish: return Finish();
     case kStageCallerDone: return CallerDone();

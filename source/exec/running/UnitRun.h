@@ -2,38 +2,7 @@
 #pragma once
 #include "exec/systems/EContext.h"
 #include "exec/dataspace/DSHeader.h"
-
-// What a clump wants next. Compiled code sets some of them, and knows them by number.
-enum RunStage : uint32_t {
-    kStageStart = 0,
-    kStageCalleeDone = 2,        // of a unit that runs for a caller from outside
-    kStageReleaseAndFinish = 5,
-    kStageFinish = 6,
-    kStageCallerDone = 7,
-    kStageEnterCaller = 8,
-    kStageEndOfCall = 9,
-    kStageCheckPanel = 10,       // 10 to 19 and 23: of a unit that compiled code calls
-    kStageTakeInputs = 11,
-    kStagePanelNotice = 12,
-    kStageAfterPanel = 13,
-    kStageStopNotice = 14,
-    kStageAfterStop = 15,
-    kStageShowOutputs = 16,
-    kStageEndOfCallee = 17,
-    kStageAfterFinish = 18,
-    kStageFailed = 19,
-    kStageBeforeNode = 20,       // 20 to 25: of units with debugging support
-    kStageAfterPause = 21,
-    kStageErrorStop = 22,
-    kStageTakeInputsOnly = 23,
-    kStageAfterProbe = 24,
-    kStageAfterBreak = 25,
-    kStageProbeCall = 26,
-    kStageProbeDone = 27,
-    kStageEnterCode = 28,
-    kStageTellOfEnd = 29,
-    kRunStages
-};
+#include "exec/running/RunStage.h"
 
 // Runs the unit's own code on the context's thread, up to its first wait.
 void* EnterEntryOf(DSHeader* header, EContext* runner);

@@ -19,7 +19,7 @@ using FileStreamLock = RecursiveWordLock;
 
 class FileStream {
 public:
-    FileStream(int32_t descriptor, bool reads, bool writes) : m_descriptor(descriptor), m_reads(reads), m_writes(writes) {}
+    explicit FileStream(int32_t descriptor, bool reads = true, bool writes = true) : m_descriptor(descriptor), m_reads(reads), m_writes(writes) {}
     ~FileStream() { (void)Close(); }
     FileStream(const FileStream&) = delete;
     FileStream& operator=(const FileStream&) = delete;

@@ -100,7 +100,7 @@ MgErr FileReplacement::Create(const std::string& name)
         operator delete(memory);
         return err;
     }
-    m_file = new (memory) FileStream(descriptor, true, true);
+    m_file = new (memory) FileStream(descriptor);
     return kNoErr;
 }
 

@@ -51,7 +51,7 @@ void CachedPath::ResetPath(uint32_t lifetime, const PathRef& path)
 CachedPath::~CachedPath()
 {
     if (m_accepted)
-        m_path.SetItem(nullptr, false, true);
+        m_path.SetItem(nullptr, kLockIsHeld);
 }
 
 PathRef::CachedItem* PathItemElement::FindCache(PathItemElement* item, const char* key, const char* className,
@@ -133,7 +133,7 @@ int32_t PathItemElement::PurgeSubtree(PathItemElement* top)
         // Held, so that neither goes with the other: an item whose cache kept it alive is freed here.
         PathItemElement* next = item->NextInSubtree(top);
         RetainPathItem(next);
-        Release(item, true);
+        Release(item, kLockIsHeld);
         item = next;
     }
     return freed;
@@ -177,7 +177,7 @@ static bool ReadCached(const PathRef& path, const char* key, int32_t scope, Path
         RetainPathItem(holderItem);
     }
     if (holder)
-        holder->SetItem(holderItem, true);
+        holder->AdoptItem(holderItem);
     return entry;
 }
 
@@ -201,6 +201,6 @@ PathRef PathRef::GetCachedPath(const PathRef& path, const char* key, bool* found
     if (found)
         *found = there;
     PathRef value;
-    value.SetItem(item, true);
+    value.AdoptItem(item);
     return value;
 }

@@ -9,26 +9,26 @@ void PathRef::Fail(MgErr err, const char* detail, std::source_location where)
     ThrowPathError(err, detail, where);
 }
 
-MgErr PathRef::StepDown(std::string_view name, bool lockHeld)
+MgErr PathRef::StepDown(std::string_view name, LockUse lock)
 {
-    PathItemElement* child = PathItemElement::FindOrCreateChild(m_pathElement, name, lockHeld);
+    PathItemElement* child = PathItemElement::FindOrCreateChild(m_pathElement, name, lock);
     if (!child)
         return kMemErr;
-    SetItem(child, true, lockHeld);
+    AdoptItem(child, lock);
     return kNoErr;
 }
 
-MgErr PathRef::TryAppend(std::string_view name, bool lockHeld)
+MgErr PathRef::TryAppend(std::string_view name, LockUse lock)
 {
     if (name == ".")
         return kNoErr;
     if (!m_pathElement || m_pathElement == PathItemStorage::mStandard[kNull])
         return kArgErr;
     if (!name.empty() && name != "..")
-        return StepDown(name, lockHeld);
+        return StepDown(name, lock);
     if (!m_pathElement->Parent() || m_pathElement->Name().empty())
-        return StepDown("", lockHeld);
-    SetItem(m_pathElement->Parent(), false, lockHeld);
+        return StepDown("", lock);
+    SetItem(m_pathElement->Parent(), lock);
     return kNoErr;
 }
 

@@ -95,8 +95,8 @@ static MgErr AppendNames(PathRef* path, const uint8_t* names, int32_t count)
     for (; count > 0; --count, names += 1 + *names) {
         const std::string_view name(reinterpret_cast<const char*>(names) + 1, *names);
         if (!item || name.empty() || name[0] == '.') {  // it may lead elsewhere
-            path->SetItem(item, false, true);
-            if (const MgErr err = path->TryAppend(name, true))
+            path->SetItem(item, kLockIsHeld);
+            if (const MgErr err = path->TryAppend(name, kLockIsHeld))
                 return err;
             item = path->Item();
             continue;
@@ -109,10 +109,10 @@ static MgErr AppendNames(PathRef* path, const uint8_t* names, int32_t count)
         item = PathItemStorage::CreateElement(name, hash, item);
         if (!item)
             return kMemErr;
-        path->SetItem(item, true, true);
+        path->AdoptItem(item, kLockIsHeld);
     }
     if (item != path->Item())
-        path->SetItem(item, false, true);
+        path->SetItem(item, kLockIsHeld);
     return kNoErr;
 }
 

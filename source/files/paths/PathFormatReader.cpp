@@ -151,7 +151,7 @@ template <class Reader> static MgErr ReadAs(const std::string& text, PathRef* pa
         std::string room;
         ThMutexHolder lock(*PathRef::ElementMutex());  // once, not for every element
         for (ElementCursor at = reader.FirstElement(); reader.HasMore(at); at = reader.GetNext(at)) {
-            if (const MgErr err = path->TryAppend(reader.Extract(at, &room), true))
+            if (const MgErr err = path->TryAppend(reader.Extract(at, &room), kLockIsHeld))
                 return err;
         }
         return kNoErr;

@@ -16,15 +16,15 @@ public:
     PathItemElement(const PathItemElement&) = delete;
     PathItemElement& operator=(const PathItemElement&) = delete;
 
-    // lockHeld: the caller has the element lock.
+    // The lock is the element lock.
     // A new reference on the child; null when memory is exhausted.
-    static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view name, bool lockHeld);
+    static PathItemElement* FindOrCreateChild(PathItemElement* parent, std::string_view name, LockUse lock);
     static PathItemElement* FindChild(const PathItemElement* parent, std::string_view name, uint32_t hash);  // without one; with the lock
     // Drops a reference. Only the last one needs the lock: whoever finds an item through its parent holds it.
-    static void Release(PathItemElement* item, bool lockHeld)
+    static void Release(PathItemElement* item, LockUse lock)
     {
         if (item && !item->DropSharedReference())
-            item->DropLastReference(lockHeld);
+            item->DropLastReference(lock);
     }
     static bool SanityCheck(const PathItemElement* item);  // of the ancestors too; reports what is wrong
 
@@ -71,7 +71,7 @@ private:
         }
         return false;
     }
-    void DropLastReference(bool lockHeld);
+    void DropLastReference(LockUse lock);
     PathItemElement* Detach();
     void RemoveChild(const PathItemElement* child);
     void SortChildren();

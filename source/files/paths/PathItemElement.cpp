@@ -13,10 +13,10 @@ PathItemElement::~PathItemElement()
         DBG_REPORT(kDWarnInternal, "Deleting PathItemElement with outstanding references = " << RetainCount());
 }
 
-PathItemElement* PathItemElement::FindOrCreateChild(PathItemElement* parent, std::string_view name, bool lockHeld)
+PathItemElement* PathItemElement::FindOrCreateChild(PathItemElement* parent, std::string_view name, LockUse lock)
 {
     const uint32_t hash = TextHash(name.data(), uint32_t(name.size()), false);
-    ThMutexHolder lock(lockHeld ? nullptr : mMutex);
+    const ThMutexHolder holder(mMutex, lock);
     PathItemElement* const found = FindChild(parent, name, hash);
     if (!found)
         return PathItemStorage::CreateElement(name, hash, parent);
@@ -31,9 +31,9 @@ static void ReportOverRelease(const PathItemElement* item)
     DBG_REPORT(kDWarnInternal, "Release of PathItemElement, but we did not have enough retains");
 }
 
-void PathItemElement::DropLastReference(bool lockHeld)
+void PathItemElement::DropLastReference(LockUse lock)
 {
-    ThMutexHolder lock(lockHeld ? nullptr : mMutex);
+    const ThMutexHolder holder(mMutex, lock);
     if (RetainCount() < 1)
         ReportOverRelease(this);
     // A loop, because a path may have more elements than the stack has room for calls.
@@ -142,7 +142,7 @@ MgErr ClearPathItemSlot(PathItemElement** slot)
 {
     if (!slot)
         return kArgErr;
-    PathItemElement::Release(*slot, false);
+    PathItemElement::Release(*slot, kTakesLock);
     *slot = nullptr;
     return kNoErr;
 }

@@ -106,7 +106,7 @@ void PathItemStorage::SetStandard(uint32_t kind, PathItemElement* item)
         DBG_REPORT(kDWarnInternal,
                    "Possible threading issue, see documentation note for PathItemStorage::SetStandard!");
     RetainPathItem(item);
-    PathItemElement::Release(mStandard[kind], false);
+    PathItemElement::Release(mStandard[kind], kTakesLock);
     mStandard[kind] = item;
 }
 
@@ -117,7 +117,7 @@ MgErr GetStandardPathItem(PathItemElement** slot, uint32_t kind)
     gOkToSetStandardLocations.store(false, std::memory_order_relaxed);
     PathItemElement* root = PathItemStorage::mStandard[kind];
     RetainPathItem(root);
-    PathItemElement::Release(*slot, false);
+    PathItemElement::Release(*slot, kTakesLock);
     *slot = root;
     return root || kind == PathRef::kNotAPath ? kNoErr : kNotFoundErr;
 }
@@ -146,7 +146,7 @@ void PathItemStorage::SetNamed(const char* name, PathItemElement* item)
         replaced = std::exchange(entry->second, item);
     }
     // The element lock comes before the storage lock.
-    PathItemElement::Release(replaced, false);
+    PathItemElement::Release(replaced, kTakesLock);
 }
 
 bool PathItemStorage::RegisterNamed(const char* name, PathItemElement* item)

@@ -31,7 +31,7 @@ static MgErr MakeRoots()
         if (!root)
             return kMemErr;
         PathItemStorage::SetStandard(kind, root);
-        PathItemElement::Release(root, true);
+        PathItemElement::Release(root, kLockIsHeld);
     }
     return kNoErr;
 }
@@ -86,7 +86,7 @@ void PathRef::SetDebugMode(const char* mode)
 PathRef::PathRef(const PathRef& other) { SetItem(other.m_pathElement); }
 PathRef::PathRef(PathType kind) { (void)GetStandardPathItem(&m_pathElement, kind); }  // without a root: not a path
 PathRef::PathRef(ConstPath path) { AssignFromPath(path); }
-PathRef::~PathRef() { PathItemElement::Release(m_pathElement, false); }
+PathRef::~PathRef() { PathItemElement::Release(m_pathElement, kTakesLock); }
 
 PathRef& PathRef::operator=(const PathRef& other)
 {
@@ -96,11 +96,15 @@ PathRef& PathRef::operator=(const PathRef& other)
 
 void PathRef::AssignFromPath(ConstPath path) { SetItem(path ? path->m_pathElement : nullptr); }
 
-void PathRef::SetItem(PathItemElement* item, bool adopt, bool lockHeld)
+void PathRef::SetItem(PathItemElement* item, LockUse lock)
 {
-    if (!adopt)
-        RetainPathItem(item);
-    PathItemElement::Release(std::exchange(m_pathElement, item), lockHeld);
+    RetainPathItem(item);
+    AdoptItem(item, lock);
+}
+
+void PathRef::AdoptItem(PathItemElement* item, LockUse lock)
+{
+    PathItemElement::Release(std::exchange(m_pathElement, item), lock);
     if (m_debugModeEnabled)
         (void)CodeOf([this] { return ToString(kStringDisplay), kNoErr; });  // only for whoever looks at it
 }

@@ -62,7 +62,7 @@ public:
     PathRef& operator=(PathRef&& other) noexcept
     {
         if (m_pathElement || m_debugModeEnabled)
-            SetItem(std::exchange(other.m_pathElement, nullptr), true);
+            AdoptItem(std::exchange(other.m_pathElement, nullptr));
         else
             m_pathElement = std::exchange(other.m_pathElement, nullptr);
         return *this;
@@ -80,9 +80,9 @@ public:
     static MgErr DisposePath(Path* path);
     MgErr RegisterNamedPath(const char* name) const;  // 1: the name is taken, and stays as it was
 
-    // The item's reference is added here unless the caller hands over his own (adopt). lockHeld: the
-    // caller holds ElementMutex.
-    void SetItem(PathItemElement* item, bool adopt = false, bool lockHeld = false);
+    // The second takes over the caller's reference on the item. The lock is ElementMutex.
+    void SetItem(PathItemElement* item, LockUse lock = kTakesLock);
+    void AdoptItem(PathItemElement* item, LockUse lock = kTakesLock);
     PathItemElement* Item() const { return m_pathElement; }
 
     int32_t Depth() const;  // the number of elements
@@ -109,8 +109,8 @@ public:
     void Append(const PathRef& relativePath);
     void replace(int32_t index, std::string_view name);
 
-    // Append without an exception: a failure leaves the path as it was. lockHeld as in SetItem.
-    [[nodiscard]] MgErr TryAppend(std::string_view name, bool lockHeld = false);
+    // Append without an exception: a failure leaves the path as it was. The lock as in SetItem.
+    [[nodiscard]] MgErr TryAppend(std::string_view name, LockUse lock = kTakesLock);
 
     PathRef Parent() const;  // not a path for a root
     PathRef GetRelativePathFromThisToThat(const PathRef& that, int32_t caseMode) const;
@@ -152,7 +152,7 @@ private:
     static void DisposeExtensionLists();
     [[noreturn]] void Fail(MgErr err, const char* detail,
                            std::source_location where = std::source_location::current());
-    MgErr StepDown(std::string_view name, bool lockHeld = false);  // to the child of exactly that name
+    MgErr StepDown(std::string_view name, LockUse lock = kTakesLock);  // to the child of exactly that name
 
     PathItemElement* m_pathElement = nullptr;
     mutable std::unique_ptr<std::string> m_text;  // made by the first ToString, never copied

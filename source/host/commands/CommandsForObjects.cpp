@@ -1,6 +1,6 @@
 // What the host does to what it has sent: units, libraries, and all that belongs to them.
 #include "components/IAppServerExec.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "components/IProbeRuntime.h"
 #include "components/IRemotePanel.h"
 #include "context/ContextApi.h"
@@ -272,21 +272,14 @@ struct PostedRemoval {
 }  // namespace
 
 // All go when that is over. It may also have begun since the host asked for it.
-static MgErr RemoveLater(std::unique_ptr<PostedRemoval> removal, bool isInside)
+static void Remove(std::unique_ptr<PostedRemoval> removal)
 {
-    const PostedProc remove = [](void* argument, void*, void*, void*) {
-        std::unique_ptr<PostedRemoval> removal(static_cast<PostedRemoval*>(argument));
-        const std::shared_ptr<RTConnection> connection = removal->connection;
-        const RTAnswer answer = removal->answer;
-        if (!JQContext::IsValidContext(connection->Context()) || !IsInsideOfAny(connection->Context()))
-            RemoveAll(*connection, answer);
-        else if (RemoveLater(std::move(removal), true))
-            DBG_REPORT(kDWarn, "units stay that a host cleans up: no memory");
-    };
-    const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = remove, .args = {removal.get()}, .disturbs = isInside ? Disturbs::kCalls : Disturbs::kEvents});
-    if (!err)
-        (void)removal.release();
-    return err;
+    const std::shared_ptr<RTConnection> connection = removal->connection;
+    const RTAnswer answer = removal->answer;
+    if (!JQContext::IsValidContext(connection->Context()) || !IsInsideOfAny(connection->Context()))
+        RemoveAll(*connection, answer);
+    else if (PostWork<Remove>({.disturbs = Disturbs::kCalls}, std::move(removal)))
+        DBG_REPORT(kDWarn, "units stay that a host cleans up: no memory");
 }
 
 static void CleanUp(HostCommand& command)
@@ -297,7 +290,8 @@ static void CleanUp(HostCommand& command)
     if (!isInside && Component<IJQMain>::Get().WIsAtRootLevel())
         RemoveAll(command.Connection(), answer);
     else
-        OrThrow(RemoveLater(std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer), isInside));
+        OrThrow(PostWork<Remove>({.disturbs = isInside ? Disturbs::kCalls : Disturbs::kEvents},
+                                 std::make_unique<PostedRemoval>(std::static_pointer_cast<RTConnection>(command.Connection().shared_from_this()), answer)));
     (void)command.AnswerLater();  // it has been answered, or will be
 }
 

@@ -8,7 +8,7 @@
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "components/IProbeRuntime.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "components/IRemotePanel.h"
 #include "host/commands/HostCommand.h"
 #include "host/notices/EmbeddedFPObserver.h"
@@ -127,7 +127,7 @@ static void TakePanelControl(HostCommand& command)
     constexpr uint32_t kUntilSomebodyAsks = 4;
     if (FPObserver* const local = GetLocalFPObserver(command.Unit()))
         local->SetFPObserverStatusInternal(FPObserver::kWaitsForControl);
-    ReassignPanelControl(command.Unit(), command.Header().args[0] != kUntilSomebodyAsks, true);
+    ReassignPanelControl(command.Unit(), command.Header().args[0] != kUntilSomebodyAsks, kTellsClient);
 }
 
 // -- Resets run after the command, on the main loop: they may have to tell the host
@@ -160,9 +160,8 @@ static MgErr Reset(const PostedReset& reset)
 }
 
 // Whatever happens, the host waits for the answer. The unit may go as it is reset.
-static void ResetPosted(void* argument, void*, void*, void*)
+static void ResetPosted(std::unique_ptr<PostedReset> reset)
 {
-    const std::unique_ptr<PostedReset> reset(static_cast<PostedReset*>(argument));
     reset->answer.error = CodeOf([&] { return Reset(*reset); });
     AnswerHost(*reset->connection, reset->answer);
     if (Gexon* const unit = reset->Unit())
@@ -175,10 +174,8 @@ static void PostReset(HostCommand& command, bool tellsError)
     auto reset = std::make_unique<PostedReset>(connection, tellsError);
     reset->answer = command.AnswerLater();
     reset->answer.object.Watch(command.Object());
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(ResetPosted, reset.get(), nullptr, nullptr, nullptr))
+    if (const MgErr err = PostWork<ResetPosted>({}, std::move(reset)))
         command.Acknowledge(err);
-    else
-        reset.release();
 }
 
 static void ResetUnit(HostCommand& command) { PostReset(command, true); }

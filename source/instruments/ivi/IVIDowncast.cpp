@@ -37,7 +37,7 @@ static int32_t GetSpecificSession(RefObject* refnum, const IVISesnRecord::Entry&
         return status;
     IVIDriverPtr driverBefore;
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false) || !refnum->iviRecord || refnum->iviRecord->entries[kIVIClassSession].session != entry.session)
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord || refnum->iviRecord->entries[kIVIClassSession].session != entry.session)
         return kVisaInvalidObject;
     driverBefore = IVIAttachSession(refnum, specific, kIVISpecificSession);
     return status;

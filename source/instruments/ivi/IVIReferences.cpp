@@ -19,7 +19,7 @@ int32_t IVISessionIndexOf(const TDR& type)
 bool IVIFindEntry(const RefObject* refnum, int32_t index, IVISesnRecord::Entry* entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false) || !refnum->iviRecord)
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
         return false;
     *entry = refnum->iviRecord->entries[index];
     return true;
@@ -28,7 +28,7 @@ bool IVIFindEntry(const RefObject* refnum, int32_t index, IVISesnRecord::Entry* 
 void IVIKeepDriver(const RefObject* refnum, int32_t index, const IVISesnRecord::Entry& entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false) || !refnum->iviRecord)
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
         return;
     IVISesnRecord::Entry& kept = refnum->iviRecord->entries[index];
     if (kept.session == entry.session && !kept.driver)

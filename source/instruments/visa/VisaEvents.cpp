@@ -196,7 +196,7 @@ static MgErr FindOrCreateEvent(const RefObject& source, const TDR& type, RefObje
     AutoDSHandle<LStrHandle> name;
     OrThrow(DSCopyHandle(name.Slot(), source.name));
     OrThrow(VAppendSesnNum(name.Slot(), "Event", gEventSessionNum++));
-    return RefObjFindOrCreate(*name.Get(), event, type, false, nullptr, gMyComputerJQContext);
+    return RefObjFindOrCreate(*name.Get(), event, type, kLockIsHeld, nullptr, gMyComputerJQContext);
 }
 
 static MgErr CreateEventSession(const RefObject* refnum, uint32_t context, const TDR& type, RefObject** event)
@@ -205,7 +205,7 @@ static MgErr CreateEventSession(const RefObject* refnum, uint32_t context, const
     RefObject* made = nullptr;
     const MgErr err = CodeOf([&]() -> MgErr {
         const ThMutexHolder lock(gRefObjMutex);
-        if (!RefObjLookupRefnum(refnum, false))
+        if (!RefObjLookupRefnum(refnum, kLockIsHeld))
             return kVisaInvalidObject;
         OrThrow(FindOrCreateEvent(*refnum, type, &made));
         VAttachSession(made, context, {}, &before);

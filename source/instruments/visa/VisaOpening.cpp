@@ -163,7 +163,7 @@ int32_t VisaOpener::CallLibrary(const RefObject* object)
 
 MgErr VisaOpener::Register(RefObject* object, RefObject** out)
 {
-    if (!RefObjLookupRefnum(object, false))
+    if (!RefObjLookupRefnum(object, kLockIsHeld))
         return kArgErr;
     RefObject* target = object;
     if (m_duplicate && HasVisaSession(*object))
@@ -203,11 +203,11 @@ static VisaLostSession TakeSessionOf(RefObject* refnum)
 {
     VisaLostSession lost;
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(refnum, false))
+    if (RefObjLookupRefnum(refnum, kLockIsHeld))
         lost = VDetachSession(refnum);
     if (lost.session && lost.endsReference) {
         VForgetRecord(refnum);
-        RemoveRefObj(refnum, false);
+        RemoveRefObj(refnum, kLockIsHeld);
     }
     return lost;
 }

@@ -22,14 +22,14 @@ int32_t IsVisaOrIVIReqRefNum(JQContext*, int32_t refnum, int32_t)
 {
     const auto* const object = reinterpret_cast<const RefObject*>(refnum);
     const ThMutexHolder hold(gRefObjMutex);
-    return RefObjLookupRefnum(object, false) && HasInstrumentSession(*object);
+    return RefObjLookupRefnum(object, kLockIsHeld) && HasInstrumentSession(*object);
 }
 
 // -- Registering
 
 static MgErr FindOrCreate(LStrHandle name, RefObject** refnum, const TDR& type)
 {
-    return RefObjFindOrCreate(name ? *name : nullptr, refnum, type, false, nullptr, gMyComputerJQContext);
+    return RefObjFindOrCreate(name ? *name : nullptr, refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext);
 }
 
 // One name may stand for several IVI sessions: the second gets a refnum of its own.
@@ -69,7 +69,7 @@ MgErr VNewSesnCore(LStrHandle name, uint32_t session, RefObject** refnum, const 
         const ThMutexHolder hold(gRefObjMutex);
         if (type)
             OrThrow(FindPlace(name, session, refnum, type));
-        else if (!RefObjLookupRefnum(*refnum, false))
+        else if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
             return kArgErr;
         if ((*refnum)->kind == kRefObjIVI)
             driverBefore = AttachIVI(*refnum, session, type);
@@ -94,7 +94,7 @@ int32_t VDisposeSesn(RefObject* refnum)
     std::unique_ptr<IVISesnRecord> ivi;  // ends without the mutex
     {
         const ThMutexHolder hold(gRefObjMutex);
-        if (!RefObjLookupRefnum(refnum, false))
+        if (!RefObjLookupRefnum(refnum, kLockIsHeld))
             return kVisaInvalidObject;
         ivi = IVITakeRecord(refnum);
         visa = VDetachSession(refnum);
@@ -123,7 +123,7 @@ MgErr VCookieToSesn(RefObject* refnum, uint32_t* session)
         return kArgErr;
     *session = 0;
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false))
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld))
         return kNoErr;
     if (refnum->visaRecord)
         *session = refnum->visaRecord->session;
@@ -222,7 +222,7 @@ MgErr SesnToCookie(uint32_t session, const int16_t* flatType, RefObject** refnum
 MgErr VNameToCookie(LStrHandle name, const TDR& type, RefObject** refnum)
 {
     if (name)
-        return RefObjFindOrCreate(*name, refnum, type, true, nullptr, gMyComputerJQContext);
+        return RefObjFindOrCreate(*name, refnum, type, kTakesLock, nullptr, gMyComputerJQContext);
     if (refnum)
         *refnum = nullptr;
     return kNoErr;

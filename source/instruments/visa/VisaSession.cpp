@@ -38,7 +38,7 @@ static void Hold(const RefObject* refnum, VisaHold* hold)
 static bool FindSession(const RefObject* refnum, bool waitsForOpening, VisaHold* hold)
 {
     const ThMutexHolder lock(gRefObjMutex);
-    if (waitsForOpening ? !WaitWhileBusy(refnum) : !RefObjLookupRefnum(refnum, false))
+    if (waitsForOpening ? !WaitWhileBusy(refnum) : !RefObjLookupRefnum(refnum, kLockIsHeld))
         return false;
     Hold(refnum, hold);
     return true;
@@ -180,7 +180,7 @@ static MgErr FindOrCreateNumbered(const RefObject& original, int32_t number, con
     MgErr err = DSCopyHandle(name.Slot(), original.name);
     if (!err)
         err = VAppendSesnNum(name.Slot(), nullptr, number);
-    return err ? err : RefObjFindOrCreate(*name.Get(), duplicate, type, false, nullptr, gMyComputerJQContext);
+    return err ? err : RefObjFindOrCreate(*name.Get(), duplicate, type, kLockIsHeld, nullptr, gMyComputerJQContext);
 }
 
 MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate)
@@ -204,7 +204,7 @@ MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate)
 
 void VForgetDuplicate(RefObject* duplicate)
 {
-    if (!RefObjLookupRefnum(duplicate->owner, false))
+    if (!RefObjLookupRefnum(duplicate->owner, kLockIsHeld))
         return;
     std::vector<RefObject*>& all = duplicate->owner->duplicates;
     std::ranges::replace(all, duplicate, nullptr);

@@ -8,7 +8,7 @@
 // A closed refnum's name says where it would be. A duplicate has the number of its own in the name.
 static std::string NameOfInstrument(const RefObject* refnum)
 {
-    const bool isDuplicate = refnum->owner && RefObjLookupRefnum(refnum->owner, false);
+    const bool isDuplicate = refnum->owner && RefObjLookupRefnum(refnum->owner, kLockIsHeld);
     return StdStringFromLStr(isDuplicate ? refnum->owner->name : refnum->name);
 }
 
@@ -16,7 +16,7 @@ static std::string NameOfInstrument(const RefObject* refnum)
 static bool KnowsBoard(const RefObject* refnum, int32_t* board, std::string* name)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false))
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld))
         return false;
     const VisaSesnRecord* const record = refnum->visaRecord;
     if (record && record->session) {
@@ -49,7 +49,7 @@ int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, LStrHandle
     if (const int32_t status = VisaNeedRM())
         return status;
     if (name) {
-        if (const MgErr err = RefObjFindOrCreate(*name, found, TypeAt(map, index), true, nullptr, gMyComputerJQContext))
+        if (const MgErr err = RefObjFindOrCreate(*name, found, TypeAt(map, index), kTakesLock, nullptr, gMyComputerJQContext))
             return err;
         refnum = *found;
     }
@@ -60,7 +60,7 @@ int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, LStrHandle
 static VisaRecordPtr NeedTurn(RefObject* refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false))
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld))
         return nullptr;
     VisaSesnRecord* const record = VNeedRecord(refnum);
     if (!record->turn)

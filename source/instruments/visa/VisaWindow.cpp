@@ -15,7 +15,7 @@ static bool IsMapped(const VisaHold& hold)
 static bool KeepWindow(RefObject* refnum, const VisaHold& hold, const VisaWindow& window)
 {
     const ThMutexHolder lock(gRefObjMutex);
-    if (hold.record->session != hold.session || !RefObjLookupRefnum(refnum, false))
+    if (hold.record->session != hold.session || !RefObjLookupRefnum(refnum, kLockIsHeld))
         return false;
     hold.record->window = window;
     refnum->windowAddress = window.isDirect ? reinterpret_cast<void*>(window.address) : nullptr;
@@ -180,7 +180,7 @@ template <class Access> static int32_t AccessWindow(RefObject* refnum, uint32_t 
         return status;
     {
         const ThMutexHolder lock(gRefObjMutex);
-        if (!RefObjLookupRefnum(refnum, false) || !HasVisaSession(*refnum))
+        if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !HasVisaSession(*refnum))
             return kVisaInvalidObject;
         const VisaWindow& window = refnum->visaRecord->window;
         if (window.isDirect) {

@@ -1,5 +1,5 @@
 #include "linker/graph/LinkerInterface.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "core/memory/LettingGo.h"
 #include "linker/LinkerImports.h"
@@ -98,19 +98,15 @@ static void CloseOrPurge(const CloseRequest& request)
     }
 }
 
-static void CloseOrPurgeLinkObjProc(void* argument, void*, void*, void*)
+static void CloseOrPurgeLinkObjProc(std::unique_ptr<CloseRequest> request)
 {
-    const std::unique_ptr<CloseRequest> request(static_cast<CloseRequest*>(argument));
     AutoCloseOperation scope(AutoCloseOperation::Order(request->first));
     CloseOrPurge(*request);
 }
 
 static MgErr Post(std::unique_ptr<CloseRequest> request)
 {
-    const MgErr err = Component<IJQMain>::Get().WPostUserProc({.proc = CloseOrPurgeLinkObjProc, .args = {request.get()}, .disturbs = Disturbs::kCalls});
-    if (!err)
-        (void)request.release();
-    return err;
+    return PostWork<CloseOrPurgeLinkObjProc>({.disturbs = Disturbs::kCalls}, std::move(request));
 }
 
 MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool second)

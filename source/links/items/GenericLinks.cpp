@@ -1,5 +1,5 @@
 #include "links/items/GenericLinks.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "linker/graph/LinkTable.h"
@@ -17,9 +17,8 @@ struct WantedGeneric {
 };
 }  // namespace
 
-static void LoadGuidLinkObj(void* wanted, void*, void*, void*)
+static void LoadGuidLinkObj(std::unique_ptr<WantedGeneric> generic)
 {
-    const std::unique_ptr<WantedGeneric> generic(static_cast<WantedGeneric*>(wanted));
     JQContext* const context = generic->identity.GetContext();
     if (context && !JQContext::IsValidContext(context))
         return;
@@ -46,11 +45,10 @@ static const KQToGUIDLinkObjLinkRef* FindOtherVersionWanted(const GUIDLinkObj* p
 
 GUIDLinkObj::~GUIDLinkObj()
 {
-    IJQMain& mainLoop = Component<IJQMain>::Get();
-    const KQToGUIDLinkObjLinkRef* const ref = mainLoop.IsAppExiting() ? nullptr : FindOtherVersionWanted(this);
-    auto* const wanted = ref ? new (std::nothrow) WantedGeneric{ref->Identity(), ref->GetGuid()} : nullptr;
-    if (wanted && mainLoop.WPostUserProc({.proc = LoadGuidLinkObj, .args = {wanted}, .disturbs = Disturbs::kEvents}))
-        delete wanted;
+    const KQToGUIDLinkObjLinkRef* const ref = Component<IJQMain>::Get().IsAppExiting() ? nullptr : FindOtherVersionWanted(this);
+    std::unique_ptr<WantedGeneric> wanted(ref ? new (std::nothrow) WantedGeneric{ref->Identity(), ref->GetGuid()} : nullptr);
+    if (wanted)
+        (void)PostWork<LoadGuidLinkObj>({.disturbs = Disturbs::kEvents}, std::move(wanted));
 }
 
 int32_t GUIDLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)

@@ -41,7 +41,7 @@ MgErr ReadTypeList(PackedContainer* library, const JQContext* context, uint32_t 
     AutoDSHandle<UHandle> plain;
     if (const MgErr err = ZUncompressDataChecked(packed, plain.Slot()))
         return err;
-    JQDataOptions options(nullptr, context, version, false, false);
+    JQDataOptions options(nullptr, context, version);
     options.renamed = library->Renamed();
     return DSGetHandleSize(plain) > 0 ? UnFlattenTypeListHandle(options, plain, types, nullptr, false, nullptr) : kNoErr;
 }

@@ -46,7 +46,7 @@ MgErr TxBuilder::Open(uint32_t txID, bool lockUI)
     return err;
 }
 
-MgErr TxBuilder::BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI)
+MgErr TxBuilder::BeginTransaction(RTxID txID, bool lockUI, bool forceEnd)
 {
     std::unique_lock lock(m_lock);
     if (!m_committer)
@@ -71,7 +71,7 @@ void TxBuilder::ExecuteLocally(const AsyncMethod& method)
     method.Execute(m_localExecutor);
 }
 
-MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI)
+MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, RTxID txID, bool lockUI, bool forceEnd)
 {
     ExecuteLocally(method);
     std::unique_lock lock(m_lock);
@@ -83,7 +83,7 @@ MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, bool forceEnd, uint
             m_open->SetLockUI(1);
     } else {
         lock.unlock();
-        if (const MgErr err = BeginTransaction(forceEnd, txID, lockUI))
+        if (const MgErr err = BeginTransaction(txID, lockUI, forceEnd))
             return err;
         lock.lock();
     }

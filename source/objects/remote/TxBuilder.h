@@ -26,8 +26,8 @@ public:
     TxBuilder& operator=(const TxBuilder&) = delete;
 
     // Each begin that gave 0 needs its end. kMemErr; kArgErr: the transaction before belongs to something else.
-    [[nodiscard]] virtual MgErr BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI);
-    [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI);
+    [[nodiscard]] virtual MgErr BeginTransaction(RTxID txID, bool lockUI = false, bool forceEnd = false);
+    [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, RTxID txID, bool lockUI = false, bool forceEnd = false);
     virtual MgErr EndTransaction();
 
     void SetServerRef(uint32_t serverRef);
@@ -54,7 +54,7 @@ private:
 // One transaction of all that is begun and ended until the end of the scope.
 class AutoTransaction {
 public:
-    AutoTransaction(TxBuilder& builder, RTxID id) : m_builder(builder), m_isOpen(builder.BeginTransaction(false, id, false) == kNoErr) {}
+    AutoTransaction(TxBuilder& builder, RTxID id) : m_builder(builder), m_isOpen(builder.BeginTransaction(id) == kNoErr) {}
     ~AutoTransaction()
     {
         if (m_isOpen)

@@ -18,7 +18,7 @@ MgErr GetRunningContextRef(uint32_t* reference)
 // Others wait without an event: it could vanish with the object.
 bool WaitWhileBusy(const RefObject* object)
 {
-    while (RefObjLookupRefnum(object, false)) {
+    while (RefObjLookupRefnum(object, kLockIsHeld)) {
         if (!object->isBusy)
             return true;
         const WithoutRefObjMutex unlocked;
@@ -81,7 +81,7 @@ MgErr Opener::CloseAgain(uint32_t session, MgErr err) const
 
 MgErr Opener::Open(RefObject* object, const TDR& type, int32_t index, bool byName)
 {
-    if (!RefObjLookupRefnum(object, false))
+    if (!RefObjLookupRefnum(object, kLockIsHeld))
         return kArgErr;
     if (!byName && !m_takesContext)  // the library is asked when the refnum gets a name
         return GMRegisterSesnTDR(nullptr, 0, index, &object, type, m_props->GetCleanupMode(), nullptr);
@@ -97,7 +97,7 @@ MgErr Opener::Open(RefObject* object, const TDR& type, int32_t index, bool byNam
     }
     if (err)
         return err;
-    if (!RefObjLookupRefnum(object, false) || !object->isBusy)  // it has gone, and may be another one by now
+    if (!RefObjLookupRefnum(object, kLockIsHeld) || !object->isBusy)  // it has gone, and may be another one by now
         return CloseAgain(session, kArgErr);
     err = GMRegisterSesnTDR(nullptr, session, index, &object, type, m_props->GetCleanupMode(), nullptr);
     return err ? CloseAgain(session, err) : kNoErr;

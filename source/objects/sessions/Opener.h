@@ -18,7 +18,7 @@ public:
     explicit BusyRefObj(RefObject* object) : m_object(object) { m_object->isBusy = true; }
     ~BusyRefObj()
     {
-        if (RefObjLookupRefnum(m_object, false))
+        if (RefObjLookupRefnum(m_object, kLockIsHeld))
             m_object->isBusy = false;
     }
     BusyRefObj(const BusyRefObj&) = delete;

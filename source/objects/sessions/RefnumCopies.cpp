@@ -14,7 +14,7 @@
 // What a copy replaces would never be closed. Others know sessions by name, and may still use them. The caller holds the mutex.
 static void GatherReplaced(RefObject* destination, uint32_t copied, PendingCloses* closes)
 {
-    if (!RefObjLookupRefnum(destination, false) || !IsUnnamedObj(destination) || !destination->HasOpenSessions())
+    if (!RefObjLookupRefnum(destination, kLockIsHeld) || !IsUnnamedObj(destination) || !destination->HasOpenSessions())
         return;
     const uint32_t session = destination->sessions[0].session;
     if (destination->sessions.size() == 1 && session && session != copied)
@@ -110,7 +110,7 @@ MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* map, int32_t index, const vo
 {
     if (!destination)
         return kArgErr;
-    const MgErr err = GetStr1DTD().InflateDefData(destination, 0, 0);
+    const MgErr err = GetStr1DTD().InflateDefData(destination, kForNewDatum, kIsClear);
     return err ? err : Convert(TypeAt(map, index), source, GetStr1DTD(), destination);
 }
 

@@ -86,7 +86,7 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
 
 const KeptRefnumData* KeptDataOf(const RefObject* refnum)
 {
-    const bool isObject = RefObjLookupRefnum(refnum, false);
+    const bool isObject = RefObjLookupRefnum(refnum, kLockIsHeld);
     return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;
 }
 
@@ -119,7 +119,7 @@ static int32_t SizeToWrite(const RefObject* refnum, const Flattener& flattener)
 {
     {
         const ThMutexHolder hold(gRefObjMutex);
-        if (RefObjLookupRefnum(refnum, false) && refnum->flattenedSize)
+        if (RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->flattenedSize)
             return std::exchange(const_cast<RefObject*>(refnum)->flattenedSize, 0) - 4;
     }
     return flattener.Measure();
@@ -129,7 +129,7 @@ static int32_t MeasureSession(const RefObject* refnum, const Flattener& flattene
 {
     const int32_t size = flattener.Measure() + 4;
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(refnum, false))
+    if (RefObjLookupRefnum(refnum, kLockIsHeld))
         const_cast<RefObject*>(refnum)->flattenedSize = size;
     return size;
 }
@@ -196,7 +196,7 @@ static MgErr Register(uint32_t session, RefObject** refnum, const TDR& type)
 MgErr KeepRefnumData(std::unique_ptr<KeptRefnumData> data, RefObject** refnum, const TDR& type)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(*refnum, false) && ((*refnum)->isBusy || ((*refnum)->HasOpenSessions() && (*refnum)->sessions[0].session)))
+    if (RefObjLookupRefnum(*refnum, kLockIsHeld) && ((*refnum)->isBusy || ((*refnum)->HasOpenSessions() && (*refnum)->sessions[0].session)))
         return kNoErr;
     if (const MgErr err = Register(0, refnum, type))
         return err;

@@ -123,20 +123,20 @@ static bool EndSessions(RefObject* object, Gexon* unit, bool removeNamed)
         return false;
     ForgetSessions(object);
     if (removeNamed || IsUnnamedObj(object))
-        RemoveRefObj(object, false);
+        RemoveRefObj(object, kLockIsHeld);
     return true;
 }
 
 // The caller holds the mutex. What is to be closed afterwards is noted, if no other unit uses it.
 static void TakeSessions(RefObject* refnum, Gexon* unit, PendingCloses* closes)
 {
-    if (!RefObjLookupRefnum(refnum, false) || !refnum->HasOpenSessions())
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->HasOpenSessions())
         return;  // who is opening them closes them, too
     if (unit && !RefObjHasUnit(refnum, unit))
         return;  // it has let go of them before
     closes->Gather(*refnum);
     if (IsSessionRefObj(refnum))
-        ReleaseUniquifiedRefObj(refnum, false, false);
+        ReleaseUniquifiedRefObj(refnum, kLockIsHeld, false);
     if (!EndSessions(refnum, unit, false))
         *closes = PendingCloses();
 }
@@ -169,7 +169,7 @@ static void CloseAtCleanup(void* refnum) { CloseForUnit(refnum, nullptr); }
 static void Dispose(RefObject* refnum, bool removeNamed)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(refnum, false) && !refnum->isBusy)
+    if (RefObjLookupRefnum(refnum, kLockIsHeld) && !refnum->isBusy)
         (void)EndSessions(refnum, nullptr, removeNamed);
 }
 
@@ -177,7 +177,7 @@ static void Dispose(RefObject* refnum, bool removeNamed)
 static void DisposeAndClear(RefObject** refnum)
 {
     Dispose(*refnum, false);
-    if (!RefObjLookupRefnum(*refnum, false))
+    if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
         *refnum = nullptr;
 }
 
@@ -211,7 +211,7 @@ void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(refnum, false))
+    if (RefObjLookupRefnum(refnum, kLockIsHeld))
         RegisterSessionCleanup(refnum, kCleanupWithUnit);
     return kNoErr;
 }

@@ -10,7 +10,7 @@ public:
     {
         if (!m_isMarked)
             ThMutexAcquire(gRefObjMutex);
-        m_object = m_isMarked || RefObjLookupRefnum(refnum, false) ? refnum : nullptr;
+        m_object = m_isMarked || RefObjLookupRefnum(refnum, kLockIsHeld) ? refnum : nullptr;
     }
     ~PinnedObject()
     {

@@ -8,13 +8,13 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/RefnumServices.h"
 
-static bool IsOpen(const RefObject* refnum) { return RefObjLookupRefnum(refnum, false) && refnum->HasOpenSessions(); }
+static bool IsOpen(const RefObject* refnum) { return RefObjLookupRefnum(refnum, kLockIsHeld) && refnum->HasOpenSessions(); }
 
 // The caller holds the mutex.
 static MgErr OpenUnlessOpen(Opener* opener, RefObject** refnum, const TDR& type, bool byName)
 {
-    if (!RefObjLookupRefnum(*refnum, false))
-        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, gMyComputerJQContext))
+    if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
+        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext))
             return err;
     RefObject* const object = *refnum;
     if (!WaitToOpen(object))
@@ -72,7 +72,7 @@ MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, int16_t kind
     if (!err || !refnum)
         return err;
     const ThMutexHolder hold(gRefObjMutex);
-    if (RefObjLookupRefnum(*refnum, false) && IsSessionRefObj(*refnum))
-        ReleaseUniquifiedRefObj(*refnum, false, false);
+    if (RefObjLookupRefnum(*refnum, kLockIsHeld) && IsSessionRefObj(*refnum))
+        ReleaseUniquifiedRefObj(*refnum, kLockIsHeld, false);
     return err;
 }

@@ -41,7 +41,7 @@ struct LeafClass {
 static TDRUserDefinedDAZu ClassOfObject(const RefObject* refnum, const TDRUserDefinedDAZu& id)
 {
     const ThMutexHolder hold(gRefObjMutex);
-    if (!RefObjLookupRefnum(refnum, false) || refnum->className.empty())
+    if (!RefObjLookupRefnum(refnum, kLockIsHeld) || refnum->className.empty())
         return id;
     const TDRUserDefinedDAZu own(id.GetKind(), refnum->kindName.c_str(), refnum->className.c_str());
     return ObjManagers::IsParent(id, own) ? own : id;
@@ -132,7 +132,7 @@ static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName,
     MgErr err = AllocRefObjSessions(object, count);
     for (int32_t i = 0; i < count && !err; i++)
         err = CodeOf([&] { return OpenSession(*classes[i], object, leaf, i, count - 1, byName); });
-    if (!RefObjLookupRefnum(object, false))
+    if (!RefObjLookupRefnum(object, kLockIsHeld))
         return err ? err : kArgErr;
     const bool hasAny = std::ranges::any_of(object->sessions, [](const RefObjSession& session) { return session.id.IsValid(); });
     if (err && hasAny)
@@ -145,8 +145,8 @@ static MgErr OpenSessions(RefObject* object, const LeafClass& leaf, bool byName,
 // The caller holds the mutex.
 static MgErr OpenUnlessOpen(RefObject** refnum, const TDR& type, const LeafClass& leaf, bool byName, PendingCloses* closes)
 {
-    if (!RefObjLookupRefnum(*refnum, false))
-        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, false, nullptr, gMyComputerJQContext))
+    if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
+        if (const MgErr err = RefObjFindOrCreate(nullptr, refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext))
             return err;
     if (IsSessionRefObj(*refnum) && (*refnum)->uniqueNumber == RefObject::kExplicitlyOpenedThenClosed)
         return kExplicitlyClosedErr;

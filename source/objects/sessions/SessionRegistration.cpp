@@ -14,8 +14,8 @@ MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefOb
 {
     if (!type.IsRefnum())
         return kArgErr;
-    if (name || !RefObjLookupRefnum(*refnum, false))
-        if (const MgErr err = RefObjFindOrCreate(name, refnum, type, false, nullptr, context))
+    if (name || !RefObjLookupRefnum(*refnum, kLockIsHeld))
+        if (const MgErr err = RefObjFindOrCreate(name, refnum, type, kLockIsHeld, nullptr, context))
             return err;
     RefObject* const object = *refnum;
     if (object->sessions.empty() && index) {
@@ -51,7 +51,7 @@ MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnu
     return CodeOf([&]() -> MgErr {
         const ThMutexHolder hold(gRefObjMutex);
         const LStr* const text = name && *name ? **name : nullptr;
-        if (!text && !out && !RefObjLookupRefnum(*refnum, false))
+        if (!text && !out && !RefObjLookupRefnum(*refnum, kLockIsHeld))
             return kNoErr;  // nobody could ever ask for it
         RefObject* object = *refnum;
         const MgErr err = GMRegisterSesnTDR(text, session, 0, &object, map->GetTME(index).GetTD(), cleanupMode, gMyComputerJQContext);
@@ -101,15 +101,15 @@ GMClassInfo InfoOf(const OwnSession& own, const OtherProcs& others)
 MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase)
 {
     RefObject* const object = *own.refnum;
-    if (RefObjLookupRefnum(object, false)) {
-        if (!ResourceObjNameStrCmp(object, own.name, true, false))
+    if (RefObjLookupRefnum(object, kLockIsHeld)) {
+        if (!ResourceObjNameStrCmp(object, own.name, true))
             return kNoErr;
         if (object->HasOpenSessions())
             ForgetSessions(object);
         if (IsUnnamedObj(object) && !object->isBusy)
-            RemoveRefObj(object, false);  // nobody could find it again
+            RemoveRefObj(object, kLockIsHeld);  // nobody could find it again
     }
-    return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, false, nullptr, gMyComputerJQContext, refObjCase);
+    return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext, refObjCase);
 }
 
 MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, int32_t refObjCase)

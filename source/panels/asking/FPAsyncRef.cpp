@@ -1,5 +1,5 @@
 #include "panels/asking/FPAsyncRef.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
@@ -83,9 +83,8 @@ bool FPAsyncRefList::Cancel(uint32_t number)
     return found != m_refs.end();
 }
 
-static void Kill(void* argument, void*, void*, void*)
+static void Kill(uint32_t number)
 {
-    const auto number = uint32_t(reinterpret_cast<uintptr_t>(argument));
     for (const FPServerConnectionPtr& connection : AllFPConnections())
         if (connection->questions.Cancel(number))
             return;
@@ -93,6 +92,6 @@ static void Kill(void* argument, void*, void*, void*)
 
 void KillFPAsyncRef(uint32_t number)
 {
-    if (Component<IJQMain>::Get().WPostUserProc(Kill, reinterpret_cast<void*>(uintptr_t(number)), nullptr, nullptr, nullptr))
+    if (PostWork<Kill>({}, number))
         DBG_REPORT(kDWarn, "an answer comes that nobody wants any more");
 }

@@ -1,5 +1,5 @@
 #include "panels/commands/ClientCommand.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include <algorithm>
@@ -22,9 +22,8 @@ struct LaterCommand {
 
 }  // namespace
 
-static void RunNow(void* argument, void*, void*, void*)
+static void RunNow(std::unique_ptr<LaterCommand> later)
 {
-    const std::unique_ptr<LaterCommand> later(static_cast<LaterCommand*>(argument));
     const FPServerConnectionPtr connection = HeldFPConnection(later->connection);
     if (!connection) {
         DBG_REPORT(kDWarnInternal, "ServerProcessClientKQRequest: could not find connection.");
@@ -39,7 +38,6 @@ MgErr ClientCommand::RunLater(void (*run)(ClientCommand& command), Disturbs dist
 {
     return CodeOf([&] {
         auto later = std::make_unique<LaterCommand>(LaterCommand{connection.Number(), header, {data.begin(), data.end()}, run});
-        OrThrow(Component<IJQMain>::Get().WPostUserProc({.proc = RunNow, .args = {later.get()}, .disturbs = disturbs}));
-        later.release();
+        OrThrow(PostWork<RunNow>({.disturbs = disturbs}, std::move(later)));
     });
 }

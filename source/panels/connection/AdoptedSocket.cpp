@@ -1,5 +1,5 @@
 #include "panels/connection/AdoptedSocket.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
@@ -51,8 +51,6 @@ private:
 };
 
 }  // namespace
-
-static MgErr Post(PostedProc proc, void* argument) { return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {argument}}); }
 
 static NCAddr PeerOf(FPPAdoptedConn& adopted)
 {
@@ -169,7 +167,7 @@ Arrivals& TheArrivals()
 
 }  // namespace
 
-static void TakeOver(void*, void*, void*, void*)
+static void TakeOver()
 {
     while (AdoptedConnPtr adopted = TheArrivals().TakeFirst())
         if (const MgErr err = CodeOf([&] { return FPPTakeOverConnection(std::move(adopted)); }))
@@ -183,7 +181,7 @@ int32_t FPPAdoptConnection(FPPAdoptedConn* connection)
     AdoptedConnPtr held(connection);
     return CodeOf([&] {
         TheArrivals().Add(std::move(held));
-        const MgErr err = Post(TakeOver, nullptr);
+        const MgErr err = PostWork<TakeOver>({});
         return err && TheArrivals().Take(connection) ? err : kNoErr;  // else it came along with another one
     });
 }
@@ -196,6 +194,12 @@ static void EndAdoptedConns()
             EndWithGoodbye(*connection);
 }
 
+static void EndForWaiting(std::unique_ptr<std::shared_ptr<ThEventRec>> waits)
+{
+    EndAdoptedConns();
+    ThEventSignal(waits->get());
+}
+
 MgErr ReleaseAdoptedConns()
 {
     if (ThIsStartUpThread())
@@ -206,15 +210,7 @@ MgErr ReleaseAdoptedConns()
         return err;
     const std::shared_ptr<ThEventRec> event(made, ThEventDestroy);
     auto posted = std::make_unique<std::shared_ptr<ThEventRec>>(event);  // the main loop may come late
-    const MgErr err = Post(
-        [](void* argument, void*, void*, void*) {
-            const std::unique_ptr<std::shared_ptr<ThEventRec>> waits(static_cast<std::shared_ptr<ThEventRec>*>(argument));
-            EndAdoptedConns();
-            ThEventSignal(waits->get());
-        },
-        posted.get());
-    if (err)
+    if (const MgErr err = PostWork<EndForWaiting>({}, std::move(posted)))
         return err;
-    (void)posted.release();
     return ThEventWaitWithTimeout(event.get(), kPatienceMs);
 }

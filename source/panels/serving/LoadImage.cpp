@@ -122,7 +122,7 @@ void ImageLoad::Load()
     AutoDSHandle<UHandle> file;
     OrThrow(DSCopyBlockToHandle(file.Slot(), m_file.data(), uint32_t(m_file.size())));
     LoadInstrumentSource* source = nullptr;
-    OrThrow(OpenKQSourceFromHandle(&source, file.Detach(), false, true));
+    OrThrow(OpenKQSourceFromHandle(&source, file.Detach(), kTakesHandle));
     MgErr err = kNoErr;
     (void)GetInstHandle(identity, &m_unit, kFlags, nullptr, &err, &source);
     if (source)

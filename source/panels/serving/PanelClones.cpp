@@ -1,5 +1,5 @@
 #include "panels/serving/PanelClones.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/ContextApi.h"
 #include "core/Surely.h"
 #include "exec/dataspace/DataSpace.h"
@@ -26,9 +26,8 @@ MgErr TakePanelClone(uint32_t number)
 }
 
 // The unit may have gone meanwhile, and with it the reference; also while the clone is being stopped.
-static void GiveBack(void* argument, void*, void*, void*)
+static void GiveBack(uint32_t number)
 {
-    const auto number = uint32_t(reinterpret_cast<uintptr_t>(argument));
     if (DataSpace* const space = CloneSpaceOf(ResolveKQRef(number)))
         ContextResetDataSpace(space, 1);
     KQRef* const ref = ResolveKQRef(number);
@@ -40,7 +39,6 @@ static void GiveBack(void* argument, void*, void*, void*)
 
 void GiveBackPanelClone(uint32_t number, bool now)
 {
-    void* const argument = reinterpret_cast<void*>(uintptr_t(number));
-    if (now || Component<IJQMain>::Get().WPostUserProc({.proc = GiveBack, .args = {argument}, .disturbs = Disturbs::kEvents}))
-        GiveBack(argument, nullptr, nullptr, nullptr);
+    if (now || PostWork<GiveBack>({.disturbs = Disturbs::kEvents}, number))
+        GiveBack(number);
 }

@@ -122,7 +122,7 @@ Blocks MakeBlocks(Gexon* unit, bool withPaths)
     }
     DataSpace* const dataSpace = unit->m_execution.dataBlock;
     if (dataSpace && dataSpace->Header()->fpHeapStatus && HasPanelValues(unit)) {
-        RefreshFPDCOs(dataSpace, false, true);
+        RefreshFPDCOs(dataSpace, false, Refreshed::kAll);
         OrThrow(PackageDSData(unit, true, blocks.panelValues.Slot()));
     }
     return blocks;

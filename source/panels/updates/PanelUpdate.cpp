@@ -84,10 +84,10 @@ static bool HasNews(DSHeader* header, int32_t element)
     return DSFPStatus(header, DSFPElement(header, element))->hasTransferData || HasNewPoints(header, element);
 }
 
-void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all)
+void RefreshFPDCOs(DataSpace* dataSpace, bool notify, Refreshed elements)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     for (int32_t i = 0; header && i < header->fpElementCount; i++)
-        if (DSFPElement(header, i) && (all || HasNews(header, i)))
+        if (DSFPElement(header, i) && (elements == Refreshed::kAll || HasNews(header, i)))
             ProcessUpdateDCOVal(header, i, notify);
 }

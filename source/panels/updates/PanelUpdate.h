@@ -4,5 +4,5 @@
 
 // One element: its value, and the new points of its charts.
 void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify);
-// Those that have news, or all.
-void RefreshFPDCOs(DataSpace* dataSpace, bool notify, bool all);
+enum class Refreshed { kNews, kAll };
+void RefreshFPDCOs(DataSpace* dataSpace, bool notify, Refreshed elements);

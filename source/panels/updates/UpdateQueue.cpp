@@ -207,7 +207,7 @@ static void ShowAllNews(const UpdateQueue* queue, const Gexon* unit)
 {
     for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
         if (QueueOf(each->Header()) == queue)
-            RefreshFPDCOs(each, each->Header()->fpHeapStatus, false);
+            RefreshFPDCOs(each, each->Header()->fpHeapStatus, Refreshed::kNews);
 }
 
 // Whether there is more than what was taken.

@@ -190,7 +190,7 @@ void HostGivesUpControl(Gexon* unit)
         local->AcceptControlRight(false);
 }
 
-void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
+void ReassignPanelControl(Gexon* unit, bool localTakes, ClientNotice notice)
 {
     FPObserver* const local = GetLocalFPObserver(unit);
     if (local && local->GetStatus() == FPObserver::kTookControl)
@@ -199,7 +199,7 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
         observer->deadline = Observer::kNoDeadline;
         observer->SetFPObserverStatus(FPObserver::kWatches);
         FPServerConnection* const connection = observer->GetConnection();
-        if (connection && tellsClient)
+        if (connection && notice == kTellsClient)
             (void)Send(*observer, kFPControlLost, FPWords{});
         if (connection && !connection->Debugs()) {  // he won't answer for this panel any more
             connection->attributeCalls.SignalAll(kConnClosedErr, unit);
@@ -214,10 +214,9 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
 
 void FollowOuterPanel(Observer* inside, Gexon* unit, int32_t status)
 {
-    constexpr bool kLocalTakes = false, kIsTold = true;
     FPObserver* const controller = FindControllingFPObserver(unit);
     if (status == FPObserver::kWatches && inside->HasControl())
-        ReassignPanelControl(unit, kLocalTakes, kIsTold);
+        ReassignPanelControl(unit, false, kTellsClient);
     else if (status == FPObserver::kIsToGiveUp && inside->GetStatus() == FPObserver::kTookControl)
         inside->SetFPObserverStatus(status);
     else if (status == FPObserver::kTookControl && controller && YieldsToClients(controller))  // else it is just passed on to somebody

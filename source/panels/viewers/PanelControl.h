@@ -15,7 +15,8 @@ void ReleasePanelControl(FPServerConnection& connection, Gexon* unit);
 void FollowOuterPanel(RemoteFPObserver* inside, Gexon* unit, int32_t status);
 
 // Takes control from the client who has it. The local panel gets it, or else the client who has waited longest.
-void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient);
+enum ClientNotice : uint8_t { kClientHasLeft, kTellsClient };
+void ReassignPanelControl(Gexon* unit, bool localTakes, ClientNotice notice);
 void HostGivesUpControl(Gexon* unit);  // it is gone; who waits gets it
 RemoteFPObserver* NextControlRequester(const Gexon* unit);  // null: nobody waits
 

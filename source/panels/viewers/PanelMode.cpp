@@ -75,7 +75,7 @@ MgErr UpdatePanelStatus(Gexon* unit)
     if (bool(dataSpace->Header()->fpHeapStatus) != isShown || clients <= 1)  // the first one marks the elements, the last one unmarks them
         unit->m_execution.SetDSFPHeapStatus(isShown, false);
     if (isShown)
-        RefreshFPDCOs(dataSpace, false, true);  // an element whose last value nobody has fetched reports no other
+        RefreshFPDCOs(dataSpace, false, Refreshed::kAll);  // an element whose last value nobody has fetched reports no other
     return kNoErr;
 }
 
@@ -89,7 +89,7 @@ void HostShowsPanel(Gexon* unit, bool shows)
 {
     SetShownByHost(unit, shows);
     if (shows)
-        RefreshFPDCOs(unit->m_execution.dataBlock, true, true);
+        RefreshFPDCOs(unit->m_execution.dataBlock, true, Refreshed::kAll);
     else if (unit->m_remoteViewers)
         (void)UpdatePanelStatus(unit);  // perhaps they show clones of it, or its diagram
 }

@@ -80,7 +80,7 @@ static void Remove(Gexon* unit, RemoteFPObserver* observer, const FPServerConnec
         if (RemoteFPObserver* const outside = FindRemoteFPObserver(outer, &connection))
             outside->RemoveSubPanelKQ(observer->GetKQRefS());
     if (observer->HasControl())
-        ReassignPanelControl(unit, false, false);
+        ReassignPanelControl(unit, false, kClientHasLeft);
     RemoveFPObserver(unit, observer);
     (void)UpdatePanelStatus(unit);  // what is shown still was shown before
     TellHost(unit);

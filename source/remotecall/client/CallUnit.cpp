@@ -1,5 +1,5 @@
 #include "remotecall/client/CallUnit.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/LettingGo.h"
@@ -183,25 +183,17 @@ class RemoteKQCalls final : public IRemoteKQCalls {
 public:
     MgErr StartRemoteKQCall(uint32_t kqRef, DSHeader* callee) override
     {
-        void* const number = reinterpret_cast<void*>(uintptr_t(kqRef));
         if (!ThIsStartUpThread())
-            return Post(Start, number, callee);
-        Start(number, callee, nullptr, nullptr);
+            return PostWork<Start>({}, kqRef, callee);
+        Start(kqRef, callee);
         return kNoErr;
     }
     // Behind its start, which it therefore never overtakes. It may come late, and find the next call.
-    void SendResetDown(DSHeader* callee) override { (void)Post(Stop, nullptr, callee); }
+    void SendResetDown(DSHeader* callee) override { (void)PostWork<Stop>({}, callee); }
 
 private:
-    static MgErr Post(PostedProc proc, void* kqRef, DSHeader* callee)
+    static void Start(uint32_t kqRef, DSHeader* callee)
     {
-        return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {kqRef, callee}});
-    }
-
-    static void Start(void* number, void* header, void*, void*)
-    {
-        const auto kqRef = uint32_t(reinterpret_cast<uintptr_t>(number));
-        auto* const callee = static_cast<DSHeader*>(header);
         if (CalleeOf(kqRef) != callee)  // the unit has gone, and its caller before it
             return;
         const MgErr err = CodeOf([&] {
@@ -215,9 +207,9 @@ private:
             PxCalleeReplied(callee, err, "");
     }
 
-    static void Stop(void*, void* callee, void*, void*)
+    static void Stop(DSHeader* callee)
     {
-        if (ClumpsCall* const call = ClumpsCall::Find(static_cast<DSHeader*>(callee)))
+        if (ClumpsCall* const call = ClumpsCall::Find(callee))
             call->Stop();
     }
 };

@@ -1,5 +1,5 @@
 #include "remotecall/client/ProxyApp.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/threads/ThThread.h"
@@ -117,9 +117,9 @@ MgErr ProxyApp::ReleaseAppRef(uint32_t appRef)
 
 // -- Units
 
-static void ReleaseOnMainThread(void* number, void*, void*, void*)
+static void ReleaseOnMainThread(uint32_t number)
 {
-    if (KQRef* const ref = ResolveKQRef(uint32_t(reinterpret_cast<uintptr_t>(number))))
+    if (KQRef* const ref = ResolveKQRef(number))
         (void)ref->app->Release(ref);
 }
 
@@ -127,8 +127,7 @@ MgErr ProxyApp::Release(KQRef* ref)
 {
     if (ThIsStartUpThread())
         return ReleaseUnit(ref);
-    return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = ReleaseOnMainThread, .args = {reinterpret_cast<void*>(uintptr_t(ref->selfRef))}, .disturbs = Disturbs::kEvents});
+    return PostWork<ReleaseOnMainThread>({.disturbs = Disturbs::kEvents}, ref->selfRef);
 }
 
 MgErr ProxyApp::ReleaseUnit(KQRef* ref)

@@ -1,8 +1,7 @@
 // Methods that run a unit, stop it, or set what its next run begins with.
 #include "components/IEditor.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/ContextApi.h"
-#include "core/ProcArguments.h"
 #include "core/times/Clock.h"
 #include "exec/calls/ResetList.h"
 #include "exec/dataspace/CodeMsg.h"
@@ -35,14 +34,14 @@ public:
     const char* GetClassString() const override { return "StopOfKQ"; }
 
     // Of a data space that may have gone.
-    static int32_t GoesOn(void*, void* stopped, void* start, void*)
+    static bool GoesOn(uint32_t, DataSpace* stopped, uint32_t start)
     {
         constexpr uint32_t kPatience = 1000;
-        return IsBeingReset(static_cast<const DataSpace*>(stopped)) && MilliSecs() - AsNumber(start) < kPatience;
+        return IsBeingReset(stopped) && MilliSecs() - start < kPatience;
     }
-    static void Answer(void* cookie, void*, void*, void*)
+    static void Answer(uint32_t cookie, DataSpace*, uint32_t)
     {
-        auto* const stop = FindByCookie(AsNumber(cookie));
+        auto* const stop = FindByCookie(cookie);
         if (!stop || RemoveAsyncRef(stop->apro, stop))
             return;  // nobody waits for it any more
         stop->Finish(kNoErr, "", nullptr);
@@ -62,8 +61,7 @@ static MgErr Stop(const KQMethodCall& call, DataSpace* dataSpace)
         return err;
     std::unique_ptr<StopOfKQ> stop(new (std::nothrow) StopOfKQ(call.ref));
     const uint32_t cookie = stop ? stop->GetCookie() : 0;
-    if (!cookie || Component<IJQMain>::Get().WPostUserProc(
-                       {.proc = StopOfKQ::Answer, .args = {AsArgument(cookie), dataSpace, AsArgument(stop->startTime)}, .hold = StopOfKQ::GoesOn}))
+    if (!cookie || PostWork<StopOfKQ::Answer, StopOfKQ::GoesOn>({}, cookie, dataSpace, stop->startTime))
         return kNoErr;  // it has been told to end
     *call.async = stop.get();
     AddAsyncRef(stop.release());

@@ -1,5 +1,5 @@
 #include "server/objects/JQObjRef.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -210,10 +210,10 @@ MgErr ObroReleaseCore(JQObjRef* ref)
 MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
 MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
 
-static void EndReleased(void* number, void*, void*, void*)
+static void EndReleased(uint32_t number)
 {
     JQObjRef* ref = nullptr;
-    if (!ResolveJQObjRef(uint32_t(reinterpret_cast<uintptr_t>(number)), &ref))
+    if (!ResolveJQObjRef(number, &ref))
         (void)ref->App()->ReleaseObjRef(ref);
 }
 
@@ -228,7 +228,7 @@ static MgErr ReleaseForProgram(uint32_t number)
             return err;
         ref->SetObroFlags(ref->GetObroFlags() | kObroMarked);
     }
-    return Component<IJQMain>::Get().WPostUserProc({.proc = EndReleased, .args = {reinterpret_cast<void*>(uintptr_t(number))}, .disturbs = Disturbs::kEvents});
+    return PostWork<EndReleased>({.disturbs = Disturbs::kEvents}, number);
 }
 
 MgErr JQObjRefRelease(uint32_t number)

@@ -1,5 +1,5 @@
 // Properties and methods that programs ask for, on the main thread.
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
@@ -76,11 +76,9 @@ static void EndWait(AsyncRef* ref, AppRefCore* app)
 }
 
 // What waits there may have ended, and another request may lie in its place.
-static void EndWaitOf(void* address, void* lastHigh, void* lastLow, void*)
+static void EndWaitOf(AsyncRef* ref, uint32_t lastHigh, uint32_t lastLow)
 {
-    const auto word = [](void* argument) { return uint32_t(reinterpret_cast<uintptr_t>(argument)); };
-    auto* const ref = static_cast<AsyncRef*>(address);
-    const uint64_t last = uint64_t(word(lastHigh)) << 32 | word(lastLow);
+    const uint64_t last = uint64_t(lastHigh) << 32 | lastLow;
     CookieList apps;
     (void)gAppRefJar.GetCookieList(apps);
     for (int32_t i = 0; i < apps.Count(); i++)
@@ -90,10 +88,8 @@ static void EndWaitOf(void* address, void* lastHigh, void* lastLow, void*)
 
 MgErr KillJQObjAsyncRef(AsyncRef* ref)
 {
-    const auto argument = [](uint64_t word) { return reinterpret_cast<void*>(uintptr_t(uint32_t(word))); };
     const uint64_t last = AsyncRef::LastNumber();
-    return Component<IJQMain>::Get().WPostUserProc(
-        {.proc = EndWaitOf, .args = {ref, argument(last >> 32), argument(last)}, .disturbs = Disturbs::kEvents});
+    return PostWork<EndWaitOf>({.disturbs = Disturbs::kEvents}, ref, uint32_t(last >> 32), uint32_t(last));
 }
 
 // -- Asking

@@ -71,7 +71,7 @@ void PutConPaneData(const TDR& pane, void* data)
         ConPaneTerminal& terminal = (*out.terminals)->terminals[i];
         const TDR type = function.GetEltTD(i);
         TDR plain;
-        RemoveTypeDefs(type, &plain, false, false);
+        RemoveTypeDefs(type, &plain);
         terminal.flags = function.GetTerminalFlags(i);
         ValueCell(&terminal.type).PutWords(FlatWords(plain));
         ValueCell(&terminal.name).PutText(type.GetName());

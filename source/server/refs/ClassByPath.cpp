@@ -68,7 +68,7 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
             (void)made.Get()->Purge(0, 1);  // no value keeps it, and who comes next may be able to read what it lacked
         return err;
     }
-    (void)PostCloseOrPurgeLinkObj(library, true, false, false);  // it goes with the next close, at the latest
+    (void)PostCloseOrPurgeLinkObj(library, true);  // it goes with the next close, at the latest
     return kWrongFileKindErr;
 }
 

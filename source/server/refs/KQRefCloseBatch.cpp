@@ -1,6 +1,6 @@
 #include "server/refs/KQRefCloseBatch.h"
 #include "components/IEditor.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/threads/ThMutex.h"
@@ -69,7 +69,7 @@ void PurgeFirst(Batches& batches)
 }
 
 // All but the one that still grows.
-void HandlePostedBatch(void*, void*, void*, void*)
+void HandlePostedBatch()
 {
     const auto isFinished = [] {
         const ThMutexHolder holder(gmBatchGuard);
@@ -124,7 +124,7 @@ void KQRefCloseBatchManager::Finish()
         gmUnconditionalPost = m_outerUnconditionalPost;
     }
     // What can't be posted goes with the next batch.
-    if (posts && Component<IJQMain>::Get().WPostUserProc({.proc = HandlePostedBatch, .disturbs = Disturbs::kCalls}))
+    if (posts && PostWork<HandlePostedBatch>({.disturbs = Disturbs::kCalls}))
         DBG_REPORT(kDWarn, "units stay until other references are released: no memory");
     if (purges)
         PurgeFirst(gmCloseTheseBatchesNoPost);

@@ -7,7 +7,7 @@
 class KQRefCloseBatchManager {
 public:
     // Unconditional post: all that it collects waits for the main loop. Else units that don't run are purged by Finish.
-    KQRefCloseBatchManager(bool start, bool unconditionalPost);
+    explicit KQRefCloseBatchManager(bool start = true, bool unconditionalPost = false);
     ~KQRefCloseBatchManager() { Finish(); }
     KQRefCloseBatchManager(const KQRefCloseBatchManager&) = delete;
     KQRefCloseBatchManager& operator=(const KQRefCloseBatchManager&) = delete;

@@ -1,7 +1,6 @@
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/ContextApi.h"
 #include "core/DebugStream.h"
-#include "core/ProcArguments.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThEvent.h"
 #include "core/threads/ThThread.h"
@@ -53,12 +52,12 @@ MgErr KQRefPtrRelease(uint32_t* slot) { return slot && *slot ? KQRefRelease(std:
 
 MgErr PostKQRefRelease(uint32_t ref)
 {
-    return ref ? Component<IJQMain>::Get().WPostUserProc({.proc = KQRefReleaseProc, .args = {AsArgument(ref)}, .disturbs = Disturbs::kEvents}) : kNoErr;
+    return ref ? PostWork<KQRefRelease>({.disturbs = Disturbs::kEvents}, ref) : kNoErr;
 }
 
 MgErr KQRefArrayRelease(const UHandle refs)
 {
-    const KQRefCloseBatchManager batch(true, false);
+    const KQRefCloseBatchManager batch;
     return RefnumArrayRelease(refs, KQRefRelease, CleanupOf(kReleaseKQRef));
 }
 

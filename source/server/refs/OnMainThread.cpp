@@ -1,5 +1,5 @@
 #include "server/refs/OnMainThread.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "context/TargetExecBehavior.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -137,17 +137,18 @@ void MainThreadWork::GiveUp()
     Answer(kFailureErr);
 }
 
+void MainThreadWork::TryPosted(MainThreadWork* posted)
+{
+    const MainThreadWorkPtr work(posted);
+    work->Release();  // the event's
+    if (!work->m_isOver && !work->m_hasBegun)
+        work->Try();
+}
+
 bool MainThreadWork::Post()
 {
-    const PostedProc proc = [](void* posted, void*, void*, void*) {
-        const MainThreadWorkPtr work(static_cast<MainThreadWork*>(posted));
-        work->Release();  // the event's
-        if (!work->m_isOver && !work->m_hasBegun)
-            work->Try();
-    };
     AddRef();
-    const MgErr err = Component<IJQMain>::Get().WPostUserProc(
-        {.proc = proc, .args = {this}, .disturbs = m_place == kAtRootLevel ? Disturbs::kEvents : Disturbs::kNothing});
+    const MgErr err = PostWork<TryPosted>({.disturbs = m_place == kAtRootLevel ? Disturbs::kEvents : Disturbs::kNothing}, this);
     if (err)
         Release();
     m_isPosted = !err;

@@ -41,6 +41,7 @@ private:
     friend void EndMainThreadWork(MainThreadEnd);
     friend void DoRootLoopWork();
     void Try();
+    static void TryPosted(MainThreadWork* posted);
     void WaitHere();
     bool Post();
     void GiveUp();

@@ -1,4 +1,4 @@
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
 #include "core/threads/ThThread.h"
@@ -96,10 +96,10 @@ static bool BeginRelease(KQRef* ref)
     return true;
 }
 
-static void ReleaseOnMainThread(void* argument, void*, void*, void*)
+static void ReleaseOnMainThread(uint32_t number)
 {
     const LettingGo reserve;
-    KQRef* const ref = ResolveKQRef(uint32_t(reinterpret_cast<uintptr_t>(argument)));
+    KQRef* const ref = ResolveKQRef(number);
     if (!ref || StopRunOf(ref))
         return;
     Gexon* const unit = ref->targetKQ;
@@ -111,10 +111,10 @@ static void ReleaseOnMainThread(void* argument, void*, void*, void*)
         CloseUnitWithoutRefs(unit, noPrompt);
 }
 
-static void PostRelease(void* number)
+static void PostRelease(uint32_t number)
 {
     const LettingGo reserve;
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = ReleaseOnMainThread, .args = {number}, .disturbs = Disturbs::kEvents}))
+    if (PostWork<ReleaseOnMainThread>({.disturbs = Disturbs::kEvents}, number))
         DBG_REPORT(kDWarn, "a reference to a unit stays: no memory");
 }
 
@@ -129,23 +129,23 @@ static bool IsToBeReleased(uint32_t ref)
 void GoOnWithRelease(uint32_t ref)
 {
     if (IsToBeReleased(ref))
-        PostRelease(reinterpret_cast<void*>(uintptr_t(ref)));
+        PostRelease(ref);
 }
 
 void FinishRelease(uint32_t ref)
 {
     if (IsToBeReleased(ref) && ref != gMustPostThisKQRefRelease)
-        ReleaseOnMainThread(reinterpret_cast<void*>(uintptr_t(ref)), nullptr, nullptr, nullptr);
+        ReleaseOnMainThread(ref);
 }
 
 // Units are taken apart on the main thread only; programs release their references on any.
 MgErr ThisApp::Release(KQRef* ref)
 {
-    void* const number = reinterpret_cast<void*>(uintptr_t(ref->selfRef));
+    const uint32_t number = ref->selfRef;
     if (!BeginRelease(ref))
         return kNoErr;
     if (ThIsStartUpThread())
-        ReleaseOnMainThread(number, nullptr, nullptr, nullptr);
+        ReleaseOnMainThread(number);
     else
         PostRelease(number);
     return kNoErr;

@@ -1,5 +1,5 @@
 #include "server/running/AutoRelease.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/memory/LettingGo.h"
 #include "linker/graph/LinkObj.h"
@@ -17,9 +17,8 @@ static void Release(uint32_t ref)
     (void)KQRefRelease(ref);  // it may have ended since
 }
 
-static void AutoKQRefReleaseProc(void* argument, void*, void*, void*)
+static void AutoKQRefReleaseProc(uint32_t ref)
 {
-    const uint32_t ref = uint32_t(reinterpret_cast<uintptr_t>(argument));
     if (std::ranges::count(gWaiting, ref))
         Release(ref);
 }
@@ -28,8 +27,7 @@ void PostAutoRelease(uint32_t ref)
 {
     const LettingGo reserve;
     gWaiting.push_back(ref);
-    void* const argument = reinterpret_cast<void*>(uintptr_t(ref));
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = AutoKQRefReleaseProc, .args = {argument}, .unique = true, .disturbs = Disturbs::kEvents}))
+    if (PostWork<AutoKQRefReleaseProc>({.unique = true, .disturbs = Disturbs::kEvents}, ref))
         Release(ref);
 }
 

@@ -1,5 +1,5 @@
 #include "server/web/WebServerModule.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "config/ConfigManager.h"
 #include "config/Settings.h"
 #include "core/DebugStream.h"
@@ -86,8 +86,8 @@ private:
     static PathRef Folder();
     static PathRef InFolder(const std::string& name);
     static void Answer(uint32_t answer, MgErr err);
-    static void PostedGoOn(void* self, void*, void*, void*) { static_cast<WebServerModule*>(self)->GoOn(); }
-    [[nodiscard]] MgErr Post() { return Component<IJQMain>::Get().WPostUserProc({.proc = PostedGoOn, .args = {this}}); }
+    static void PostedGoOn(WebServerModule* self) { self->GoOn(); }
+    [[nodiscard]] MgErr Post() { return PostWork<PostedGoOn>({}, this); }
 
     [[nodiscard]] MgErr Request(bool on, AsyncRef* answer);
     [[nodiscard]] MgErr Begin(bool on);
@@ -242,7 +242,7 @@ void WebServerModule::Finish()
         DBG_REPORT(kDWarn, "The web server can't be stopped");
     while (m_thread)
         HasDone();
-    (void)Component<IJQMain>::Get().PurgePostedProcs(PostedGoOn, this);
+    PurgeWork<PostedGoOn>(this);
     GoOn();
 }
 

@@ -1,5 +1,5 @@
 #include "services/events/EventCallback.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/memory/AutoDeletor.h"
@@ -39,9 +39,9 @@ struct EventCallback::Opening : RefCounted<Opening> {
     ~Opening() { ThEventDestroy(done); }
 };
 
-void EventCallback::OpenPosted(void* posted, void*, void*, void*)
+void EventCallback::OpenPosted(Opening* posted)
 {
-    const AutoRelease<Opening> opening(static_cast<Opening*>(posted));
+    const AutoRelease<Opening> opening(posted);
     opening->err = CodeOf([&] { return opening->callback->OpenUnit(opening->kqRef); });
     ThEventSignal(opening->done);
 }
@@ -63,12 +63,12 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void
     }
     const CountedPtr<Opening> opening(new Opening(made.get(), kqRef));
     opening->AddRef();  // OpenPosted's
-    if (const MgErr err = Component<IJQMain>::Get().WPostUserProc(OpenPosted, opening, nullptr, nullptr, nullptr)) {
+    if (const MgErr err = PostWork<OpenPosted>({}, opening)) {
         opening->Release();
         return err;
     }
     while (ThEventWaitWithTimeout(opening->done, kLookAgain))
-        if ((IsCurrentClumpStopped() || Component<IJQMain>::Get().IsAppExiting()) && Component<IJQMain>::Get().PurgePostedProcs(OpenPosted, opening)) {
+        if ((IsCurrentClumpStopped() || Component<IJQMain>::Get().IsAppExiting()) && PurgeWork<OpenPosted>(opening)) {
             opening->Release();
             return kCancelledErr;
         }
@@ -77,11 +77,7 @@ MgErr EventCallback::Create(uint32_t kqRef, const TDR& parameterType, const void
     return opening->err;
 }
 
-static void CloseUnit(void* entryPoint, void*, void*, void*)
-{
-    auto* old = static_cast<KQEntryPoint*>(entryPoint);
-    DisposeKQEntryPoint(&old);
-}
+static void CloseUnit(KQEntryPoint* entryPoint) { DisposeKQEntryPoint(&entryPoint); }
 
 EventCallback::~EventCallback()
 {
@@ -90,8 +86,8 @@ EventCallback::~EventCallback()
         return;
     const LettingGo reserve;
     if (ThIsStartUpThread())
-        CloseUnit(m_entryPoint, nullptr, nullptr, nullptr);
-    else if (Component<IJQMain>::Get().WPostUserProc({.proc = CloseUnit, .args = {m_entryPoint}, .disturbs = Disturbs::kEvents}))
+        CloseUnit(m_entryPoint);
+    else if (PostWork<CloseUnit>({.disturbs = Disturbs::kEvents}, m_entryPoint))
         DBG_REPORT(kDWarn, "The unit of an event callback stays open");
 }
 

@@ -28,7 +28,7 @@ private:
     [[nodiscard]] MgErr OpenUnit(uint32_t kqRef);
     [[nodiscard]] MgErr Supply(DSHeader* header, const EventPtr& event, uint32_t ref) const;
     MgErr CallOn(DSHeader* header, const EventPtr& event, uint32_t ref) const;
-    static void OpenPosted(void* posted, void*, void*, void*);
+    static void OpenPosted(Opening* posted);
 
     KQEntryPoint* m_entryPoint = nullptr;
     TDR m_pane;

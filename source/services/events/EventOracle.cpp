@@ -158,7 +158,7 @@ bool StandsForSameSession(const RefObject* refnum, const RefObject* object)
 {
     if (refnum == object)
         return true;
-    if (object->sessions.empty() || !RefObjLookupRefnum(refnum, false))
+    if (object->sessions.empty() || !RefObjLookupRefnum(refnum, kLockIsHeld))
         return false;
     const RefObjSession& wanted = object->sessions[0];
     const int32_t found = RefObjFindSession(refnum, wanted.session);

@@ -144,7 +144,7 @@ static RefObjSession SessionOf(uint32_t refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
     const RefObject* const object = AsObject(refnum);
-    return RefObjLookupRefnum(object, false) && !object->sessions.empty() ? object->sessions[0] : RefObjSession();
+    return RefObjLookupRefnum(object, kLockIsHeld) && !object->sessions.empty() ? object->sessions[0] : RefObjSession();
 }
 
 static uint32_t EventCodeOf(const EventKind& kind) { return kind.type & 0x1FFFFFFF; }

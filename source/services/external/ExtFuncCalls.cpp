@@ -1,6 +1,7 @@
 #include "services/external/ExtFuncCalls.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/running/RunStage.h"
 #include "exec/systems/ESystem.h"
 #include "external/ExtFuncName.h"
 #include "external/OutsideCode.h"
@@ -21,7 +22,7 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
 {
     auto* const clump = DSDatum<QElement>(header, elementPlace);
     EContext* const runner = clump->runner;
-    const uint32_t stage = std::exchange(clump->stage, ~0u);
+    const uint32_t stage = std::exchange(clump->stage, kStageInLibrary);
     if (runner)
         runner->inCode = kOutsideCode;  // who resets all systems needn't wait for a function that may take long
     int32_t result = kExternalExceptionErr;

@@ -198,8 +198,7 @@ static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, bool cleansUp, uint32_
     return kNoErr;
 }
 
-MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nameHandle, bool mayCreate, bool timestamped, bool cleansUp,
-                         uint8_t* created, uint32_t* refnum)
+MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nameHandle, FifoOpening how, uint8_t* created, uint32_t* refnum)
 {
     *created = 0;
     *refnum = 0;
@@ -214,14 +213,14 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nam
         const std::string name = StdStringFromLStr(nameHandle);
         const std::lock_guard lock(gCreateDestroyLock);
         if (const auto fifo = FindNamed(name)) {
-            const MgErr err = CheckShape(*fifo, shape, mayCreate);
-            return err ? err : NewRefnum(fifo, cleansUp, refnum);
+            const MgErr err = CheckShape(*fifo, shape, how.mayCreate);
+            return err ? err : NewRefnum(fifo, how.cleansUp, refnum);
         }
-        if (!mayCreate)
+        if (!how.mayCreate)
             return nameHandle ? kNoSuchFifoErr : kNoFifoNameErr;
         MgErr err = kNoErr;
-        const auto fifo = NewFifo(type, shape, name, timestamped, &err);
-        err = err ? err : NewRefnum(fifo, cleansUp, refnum);
+        const auto fifo = NewFifo(type, shape, name, how.timestamped, &err);
+        err = err ? err : NewRefnum(fifo, how.cleansUp, refnum);
         if (err)
             return err;
         *created = 1;
@@ -237,7 +236,7 @@ MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPe
 {
     const FifoShape shape{dataKind,    depth,   eltsPerSlot, eltSize,
                           arrayOffset, samples, sampleSize,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
-    return RTFIFOCreateFromTD(header->typeMap->GetTME(type).GetTD(), shape, name ? *name : nullptr, mayCreate, false, true, created, refnum);
+    return RTFIFOCreateFromTD(header->typeMap->GetTME(type).GetTD(), shape, name ? *name : nullptr, {.mayCreate = mayCreate != 0, .cleansUp = true}, created, refnum);
 }
 
 // -- Deleting

@@ -26,8 +26,10 @@ struct FifoShape {
 };
 
 MgErr RTFIFOSysInit();
-MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, LStrHandle name, bool mayCreate, bool timestamped, bool cleansUp, uint8_t* created,
-                         uint32_t* refnum);
+struct FifoOpening {
+    bool mayCreate = false, timestamped = false, cleansUp = false;  // the last: it goes when the run ends
+};
+MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, LStrHandle name, FifoOpening how, uint8_t* created, uint32_t* refnum);
 MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, LStrHandle* name, uint32_t dataKind,
                    int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
                    const uint16_t* options);

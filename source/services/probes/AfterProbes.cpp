@@ -131,7 +131,7 @@ static MgErr MakeFields(DSHeader* header)
         return kMemErr;
     header->afterProbeOffsets = offsets.release();
     for (int32_t signal = 1; signal < header->afterProbeCount; signal++)
-        if (const MgErr err = TypeOfSignal(header, signal).InflateDefData(KeptDatum(header, signal), false, true)) {
+        if (const MgErr err = TypeOfSignal(header, signal).InflateDefData(KeptDatum(header, signal), kForNewDatum, kClearsFirst)) {
             Dispose(header);
             return err;
         }

@@ -8,7 +8,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
-#include "exec/running/UnitRun.h"
+#include "exec/running/RunStage.h"
 #include "exec/systems/ExecObserver.h"
 #include "services/probes/AfterProbes.h"
 #include "services/probes/ProbeSupport.h"

@@ -85,7 +85,7 @@ private:
 class RegExpression {
 public:
     enum class Errors { kAreTold, kCountAsNo };  // those of a match
-    MgErr Compile(std::string_view pattern, bool caseInsensitive, bool multiline, Errors errors = Errors::kAreTold);
+    MgErr Compile(std::string_view pattern, bool caseInsensitive = false, bool multiline = false, Errors errors = Errors::kAreTold);
     void BeginSearch(size_t textSize)  // of which each match is a part
     {
         m_isCounting = false;
@@ -352,7 +352,7 @@ bool Replacer::IsSoundUtf8(std::string_view context)
 {
     if (!m_hasLongCharacters || !std::exchange(m_isRestChecked, true))
         return false;
-    if (!m_utf8 && m_utf8.emplace().Compile("(*UTF)", false, false))
+    if (!m_utf8 && m_utf8.emplace().Compile("(*UTF)"))
         m_utf8.reset();
     return m_utf8 && m_utf8->IsFoundIn(context);
 }

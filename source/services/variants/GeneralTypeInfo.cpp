@@ -52,7 +52,7 @@ MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot)
         return kNoErr;
     return CodeOf([&]() -> MgErr {
         TDR plain;
-        RemoveTypeDefs((*slot)->GetType(), &plain, false, false);
+        RemoveTypeDefs((*slot)->GetType(), &plain);
         return (*slot)->SetContents(nullptr, plain, kKeepAttributes);
     });
 }

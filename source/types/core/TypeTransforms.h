@@ -5,8 +5,8 @@
 
 // The same type without typedefs; with removeNames also without labels. With voidObjectRefnums, strict refnums of the
 // application's objects forget what they refer to. True when there was a typedef. Throws std::bad_alloc.
-bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames, bool voidObjectRefnums);
-bool RemoveTypeDefsInPlace(TDW& td, bool removeNames, bool voidObjectRefnums);
+bool RemoveTypeDefs(const TDR& td, TDR* result, bool removeNames = false, bool voidObjectRefnums = false);
+bool RemoveTypeDefsInPlace(TDW& td, bool removeNames = false, bool voidObjectRefnums = false);
 
 // So that types are equal whose differences no caller notices: without flags of typedefs, space around labels, and what
 // functions say about their own working. Throws std::bad_alloc.

@@ -1,5 +1,5 @@
 #include "units/clones/ClonePool.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "config/Settings.h"
 #include "core/JQExcept.h"
 #include "exec/calls/Callers.h"
@@ -54,9 +54,9 @@ bool ClonePool::ExpandForWaiters()
     return false;
 }
 
-void ClonePool::PostedExpand(void* unit, void*, void*, void*)
+void ClonePool::PostedExpand(Gexon* unit)
 {
-    ClonePool* const pool = static_cast<Gexon*>(unit)->m_clonePool;
+    ClonePool* const pool = unit->m_clonePool;
     if (pool && !pool->ExpandForWaiters())
         pool->WakeWaiters();  // some have to give up
 }
@@ -86,7 +86,7 @@ int32_t ClonePool::CacheExhausted()
     if (TakeOne(&m_refusals) || IsTooDeep(runner))
         return 0;
     if (runner && !runner->OnUISystem())
-        return Component<IJQMain>::Get().WPostUserProc({.proc = PostedExpand, .args = {m_unit}, .unique = true}) == kNoErr;
+        return PostWork<PostedExpand>({.unique = true}, m_unit) == kNoErr;
     (void)ExpandForWaiters();
     return !TakeOne(&m_refusals);
 }
@@ -95,7 +95,7 @@ int32_t ClonePool::CacheExhausted()
 
 void ClonePool::DisposePooledClones()
 {
-    Component<IJQMain>::Get().PurgePostedProcs(PostedExpand, m_unit);
+    PurgeWork<PostedExpand>(m_unit);
     const LinkIdentity pool = PoolIdentity(m_unit);
     int32_t node = 0;
     for (DataSpace* dataSpace : std::exchange(m_clones, {})) {

@@ -23,7 +23,7 @@ protected:
     int32_t CacheExhausted() override;
 
 private:
-    static void PostedExpand(void* unit, void*, void*, void*);
+    static void PostedExpand(Gexon* unit);
     bool ExpandForWaiters();
 
     Gexon* const m_unit;

@@ -1,4 +1,5 @@
 #include "units/testset/TestSetCleanup.h"
+#include "components/PostWork.h"
 #include "config/Settings.h"
 #include "context/ContextApi.h"
 #include "context/ContextIterators.h"
@@ -45,7 +46,7 @@ void PurgeTestSet_DEPRECATED(JQContext* context)
     Component<IEditor>::Get().StillBusy(wasBusy, 0);
 }
 
-static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
+static void PurgeTestSetProc_DEPRECATED()
 {
     if (Component<IJQMain>::Get().IsAppExiting()) {  // it may still be refused
         DBG_REPORT(kDPrintf, "Posted PurgeTestSetProc handled while IsQuormexQuitting - reposting to avoid losing unsaved changes");
@@ -55,7 +56,7 @@ static void PurgeTestSetProc_DEPRECATED(void*, void*, void*, void*)
     Component<IEditor>::Get().CheckEmptyTestSet();
 }
 
-void PostPurgeTSEvt() { (void)Component<IJQMain>::Get().WPostUserProc({.proc = PurgeTestSetProc_DEPRECATED, .unique = true, .disturbs = Disturbs::kCalls}); }
+void PostPurgeTSEvt() { (void)PostWork<PurgeTestSetProc_DEPRECATED>({.unique = true, .disturbs = Disturbs::kCalls}); }
 
 // Callers first. Clones go with their originals, and never alone: removing one's link object may leave it where it is.
 static Gexon* NextToClose(const JQContext* context)

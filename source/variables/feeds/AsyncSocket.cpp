@@ -1,5 +1,5 @@
 #include "variables/feeds/AsyncSocket.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/ProcArguments.h"
@@ -47,16 +47,15 @@ private:
     CFqJqAsyncSocketImp* m_socket = nullptr;
 };
 
-static void HearPosted(void* cookie, void* connection, void* news, void* err)
+static void HearPosted(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::News news, MgErr err)
 {
-    if (const SocketUse socket(AsNumber(cookie)); socket)
-        socket->Hear(AsNumber(connection), CFqJqAsyncSocketImp::News(AsNumber(news)), MgErr(AsNumber(err)));
+    if (const SocketUse socket(cookie); socket)
+        socket->Hear(connection, news, err);
 }
 
 static void PostNews(uint32_t cookie, uint32_t connection, CFqJqAsyncSocketImp::News news, MgErr err)
 {
-    void* const args[] = {AsArgument(cookie), AsArgument(connection), AsArgument(news), AsArgument(uint32_t(err))};
-    if (Component<IJQMain>::Get().WPostUserProc({.proc = HearPosted, .args = {args[0], args[1], args[2], args[3]}}))
+    if (PostWork<HearPosted>({}, cookie, connection, news, err))
         DBG_REPORT(kDWarn, "A socket of data feeds has news that nobody will hear");
 }
 

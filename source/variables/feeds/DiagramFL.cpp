@@ -1,5 +1,5 @@
 #include "variables/feeds/DiagramFL.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "core/ProcArguments.h"
@@ -19,13 +19,6 @@
 
 constinit FeedTimes gFeedTimes;
 static constinit CookieJar<DiagramFL*> gFLCookieJar;
-
-// On the main loop: handlers with the refnum and one more number.
-template <void (*handler)(uint32_t, uint32_t)> [[nodiscard]] static MgErr Post(uint32_t refnum, uint32_t number = 0)
-{
-    const PostedProc proc = [](void* first, void* second, void*, void*) { handler(AsNumber(first), AsNumber(second)); };
-    return Component<IJQMain>::Get().WPostUserProc({.proc = proc, .args = {AsArgument(refnum), AsArgument(number)}});
-}
 
 FeedRef::FeedRef(DiagramFL* feed) : m_feed(feed)
 {
@@ -286,7 +279,7 @@ MgErr DiagramFL::StartConnect(int32_t timeoutMs)
     ForgetValues();
     m_hasConnect = false;
     const MgErr err = WaitFor(kConnection, timeoutMs);
-    const MgErr postErr = err == kInProgressErr ? Post<HandleStartConnect>(m_refnum, m_operation) : err;
+    const MgErr postErr = err == kInProgressErr ? PostWork<HandleStartConnect>({}, m_refnum, m_operation) : err;
     return postErr ? postErr : err;
 }
 
@@ -509,15 +502,15 @@ void DiagramFL::WriteIsOver(FeedLock& lock, MgErr result)
 MgErr DiagramFL::StartClose()
 {
     if (ConstructionError()) {  // there is nothing to disconnect, and the refnum goes all the same
-        const MgErr postErr = Post<HandleReleaseRefNum>(m_refnum);
+        const MgErr postErr = PostWork<HandleReleaseRefNum>({}, m_refnum);
         return postErr ? postErr : kNoFeedModuleErr;
     }
     const bool waits = m_block->timeoutMs && m_hasConnect;  // without a connection nobody tells of its end
     MgErr err = waits ? WaitFor(kDisconnect, m_block->timeoutMs) : kNoErr;
     if (err == kInProgressErr)
-        if (const MgErr postErr = Post<HandleStartDisconnect>(m_refnum, m_operation))
+        if (const MgErr postErr = PostWork<HandleStartDisconnect>({}, m_refnum, m_operation))
             err = postErr;
-    return err == kInProgressErr ? err : Post<HandleReleaseRefNum>(m_refnum);
+    return err == kInProgressErr ? err : PostWork<HandleReleaseRefNum>({}, m_refnum);
 }
 
 void DiagramFL::HandleStartDisconnect(uint32_t refnum, uint32_t operation) { LeaveToOthers(&DiagramFL::AskToLeave, refnum, operation); }
@@ -536,14 +529,14 @@ void DiagramFL::AskToLeave(FeedLock& lock, uint32_t operation)
 // The clump goes on when the feed has no refnum any more.
 void DiagramFL::EndDisconnect(FeedLock& lock, MgErr result, bool timedOut)
 {
-    const MgErr err = timedOut ? Post<HandleReleaseAfterTimeOut>(m_refnum) : Post<HandleReleaseAndWakeup>(m_refnum, uint32_t(result));
+    const MgErr err = timedOut ? PostWork<HandleReleaseAfterTimeOut>({}, m_refnum) : PostWork<HandleReleaseAndWakeup>({}, m_refnum, result);
     if (err)
         End(lock, err);
 }
 
 static void StopWatching(uint32_t refnum) { (void)RTSetCleanupProc(DiagramFL::DiagramFLCleanup, AsArgument(refnum), kCleanupRemove); }
 
-void DiagramFL::HandleReleaseRefNum(uint32_t refnum, uint32_t)
+void DiagramFL::HandleReleaseRefNum(uint32_t refnum)
 {
     FeedRef feed;
     {
@@ -594,8 +587,8 @@ void DiagramFL::ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut)
     LeaveClient(std::move(feed));
 }
 
-void DiagramFL::HandleReleaseAndWakeup(uint32_t refnum, uint32_t result) { ReleaseAndWakeup(refnum, MgErr(result), false); }
-void DiagramFL::HandleReleaseAfterTimeOut(uint32_t refnum, uint32_t) { ReleaseAndWakeup(refnum, kNoErr, true); }
+void DiagramFL::HandleReleaseAndWakeup(uint32_t refnum, MgErr result) { ReleaseAndWakeup(refnum, result, false); }
+void DiagramFL::HandleReleaseAfterTimeOut(uint32_t refnum) { ReleaseAndWakeup(refnum, kNoErr, true); }
 
 // Clumps of other programs may wait for the feed.
 void DiagramFL::DiagramFLCleanup(void* argument)
@@ -610,7 +603,7 @@ void DiagramFL::DiagramFLCleanup(void* argument)
         feed->m_isBeingCleanedUp = true;
         feed->End(lock, kArgErr);
     }
-    if (Post<HandleReleaseRefNum>(refnum))
+    if (PostWork<HandleReleaseRefNum>({}, refnum))
         HandleReleaseRefNum(refnum);
 }
 
@@ -676,7 +669,7 @@ void DiagramFL::HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code
     if (status != kFLConnected)
         return;
     if (m_action == kWrite) {
-        if (const MgErr err = Post<HandleWriteAndWakeup>(m_refnum, m_operation))
+        if (const MgErr err = PostWork<HandleWriteAndWakeup>({}, m_refnum, m_operation))
             End(lock, err);
         return;
     }
@@ -753,7 +746,7 @@ void DiagramFL::TimeOut(FeedLock& lock, uint32_t cookie)
         if (!isStopped)
             return EndDisconnect(lock, kNoErr, true);
         End(lock, kNoErr, true);
-        (void)Post<HandleReleaseRefNum>(m_refnum);  // else at the end of the program
+        (void)PostWork<HandleReleaseRefNum>({}, m_refnum);  // else at the end of the program
         return;
     case kWriteBegin:
         if (!isStopped)

@@ -56,9 +56,9 @@ public:
     // -- On the main loop, without the lock
     static void HandleStartConnect(uint32_t refnum, uint32_t operation);
     static void HandleStartDisconnect(uint32_t refnum, uint32_t operation);
-    static void HandleReleaseRefNum(uint32_t refnum, uint32_t = 0);
-    static void HandleReleaseAndWakeup(uint32_t refnum, uint32_t result);
-    static void HandleReleaseAfterTimeOut(uint32_t refnum, uint32_t);
+    static void HandleReleaseRefNum(uint32_t refnum);
+    static void HandleReleaseAndWakeup(uint32_t refnum, MgErr result);
+    static void HandleReleaseAfterTimeOut(uint32_t refnum);
     static void HandleWriteAndWakeup(uint32_t refnum, uint32_t operation);
     static void DiagramFLCleanup(void* refnum);  // the program that opened it has ended
     static void DeleteDeafOnes();                // the module has ended

@@ -135,7 +135,7 @@ MgErr fq::variable::RT::MakeVariableFifo(const TDR& type, const RTFIFOShape& sha
                           .sampleSize = int32_t(sampleSize),
                           .options = {1, 1}};
     uint8_t created = 0;
-    return RTFIFOCreateFromTD(type, slots, nullptr, true, timestamps, false, &created, fifo);
+    return RTFIFOCreateFromTD(type, slots, nullptr, {.mayCreate = true, .timestamped = timestamps}, &created, fifo);
 }
 
 MgErr fq::variable::RT::PrepareDatum(const TDR& type, const RTFIFOShape& shape, const NodeData& node, void* datum)

@@ -12,7 +12,7 @@ TEST_F(ClassTest, TakesAControlOutOfMemory)
     UHandle bytes = nullptr;
     ASSERT_EQ(DSCopyBlockToHandle(&bytes, image.data(), image.size()), kNoErr);
     LoadInstrumentSource* source = nullptr;
-    ASSERT_EQ(OpenKQSourceFromHandle(&source, bytes, false, false), kNoErr);
+    ASSERT_EQ(OpenKQSourceFromHandle(&source, bytes, kTakesHandle, false), kNoErr);
     const LinkIdentity identity = Ident("Pump.jqclass:Pump.ctl");
     LoadState load(identity, LoadStateFlags::kNoDialog);
     Gexon* const control = LoadInstrument(&m_err, identity, &source, &load);

@@ -39,7 +39,7 @@ TEST_F(WEventQueue, TakesBackTheCallsAboutOneObject)
     gCalled.clear();
     IJQMain& main = Component<IJQMain>::Get();
     for (uintptr_t object : {1, 2, 1, 3})
-        EXPECT_EQ(main.WPostUserProc(Record, reinterpret_cast<void*>(object), nullptr, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(main.WPostUserProc({.proc = Record, .args = {reinterpret_cast<void*>(object)}}), kNoErr);
     EXPECT_EQ(main.PurgePostedProcs(Record, reinterpret_cast<void*>(1)), 2);
     EXPECT_EQ(main.PurgePostedProcs(nullptr, reinterpret_cast<void*>(2)), 0);
     for (WEvent event; WGetNextEvent(&event);)

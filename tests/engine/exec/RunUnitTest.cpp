@@ -4,7 +4,7 @@
 #include "classes/objects/OMUDClassMgr.h"
 #include "components/IDebugger.h"
 #include "components/IEditor.h"
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "engine/support/Pumps.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/calls/ResetList.h"
@@ -364,17 +364,16 @@ TEST_F(RunUnitTest, StartsAndStopsUnitsInAnyOrder)
 }
 
 // What a thread asks of a unit, done by the main thread. It may come at a time when the unit has to refuse.
-static void Command(void* subject, void* what, void* isDone, void*)
+static void Command(Gexon* unit, uint32_t what, std::atomic<bool>* isDone)
 {
-    Gexon* const unit = static_cast<Gexon*>(subject);
     DataSpace* const dataSpace = unit->m_execution.dataBlock;
-    switch (intptr_t(what)) {
+    switch (what) {
     case 0: (void)ContextResetKQ(dataSpace, 0); break;
     case 1: (void)ContextResetKQ(dataSpace, 1); break;
     case 2: (void)GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&unit->m_execution, 0); break;
     default: (void)ContextRunKQ(unit, 0, 0, 0);
     }
-    *static_cast<std::atomic<bool>*>(isDone) = true;
+    *isDone = true;
 }
 
 static void ExpectUnused(const Gexon* unit)
@@ -404,8 +403,7 @@ TEST_F(RunUnitTest, ManyThreadsStartAndStopUnitsAtRandom)
         threads.emplace_back([&, i] {
             for (std::mt19937 random(i); time(nullptr) <= end;) {
                 std::atomic<bool> isDone = false;
-                void* const what = reinterpret_cast<void*>(intptr_t(random() % 8));
-                EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc(Command, units[random() % units.size()], what, &isDone, nullptr), kNoErr);
+                EXPECT_EQ(PostWork<Command>({}, units[random() % units.size()], random() % 8, &isDone), kNoErr);
                 while (!isDone)
                     ThSleep(random() % 3);
             }

@@ -96,12 +96,12 @@ protected:
     {
         DataSpace* const dataSpace = unit->m_execution.DataBlock();
         StripChart* const chart = ChartAt(dataSpace->Header(), FindChartGroup(dataSpace->Header(), element)->Entries()[0].offset);
-        RefreshFPDCOs(dataSpace, true, true);
+        RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
         ClearChartHistory(dataSpace, element, 0);
         EXPECT_EQ(chart->history.filled, 0) << "whoever hears of it late, or never";
         while (!chart->update.filled)
             ThSleep(1);
-        RefreshFPDCOs(dataSpace, true, true);
+        RefreshFPDCOs(dataSpace, true, Refreshed::kAll);
     }
 
     std::vector<std::unique_ptr<PanelClient>> m_clients;

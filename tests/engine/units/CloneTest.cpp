@@ -1,5 +1,5 @@
 // Reentrant units in the whole engine: each place that calls one has a clone, with data of its own.
-#include "components/IJQMain.h"
+#include "components/PostWork.h"
 #include "core/memory/AutoDeletor.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/EContext.h"
@@ -63,16 +63,16 @@ protected:
     static int32_t RunsOf(Gexon* unit) { return Get(unit, kRuns); }
 
     // What only the main thread does: loads a unit, finds it by its name, and removes it.
-    static void OpenAndClose(void* name, void*, void* isDone, void*)
+    static void OpenAndClose(const std::string* name, std::atomic<bool>* isDone)
     {
         MgErr err = kNoErr;
-        Gexon* const unit = LoadUnitFile("tally.kq", GetMyComputerJQContext(), &err, *static_cast<std::string*>(name));
+        Gexon* const unit = LoadUnitFile("tally.kq", GetMyComputerJQContext(), &err, *name);
         EXPECT_TRUE(unit) << err;
         if (unit) {
             EXPECT_EQ(FindKQByIdentity(unit->m_identity), unit);
             RemoveUnit(unit);
         }
-        *static_cast<std::atomic<bool>*>(isDone) = true;
+        *isDone = true;
     }
     static void UseClone(ClonePool* pool)
     {
@@ -86,11 +86,11 @@ protected:
         AutoDSHandle<LStrHandle> text;
         ASSERT_EQ(CToLHStr(name.c_str(), text.Slot()), kNoErr);
         RefObject *shared = nullptr, *again = nullptr, *own = nullptr;
-        EXPECT_EQ(RefObjFindOrCreate(*text, &shared, type, true, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(RefObjFindOrCreate(*text, &shared, type, kTakesLock, nullptr, nullptr), kNoErr);
         EXPECT_EQ(RefObjFindNoCreate(*text, &again, type, nullptr), kNoErr);
         EXPECT_EQ(again, shared);
-        EXPECT_EQ(RefObjFindOrCreate(nullptr, &own, type, true, nullptr, nullptr), kNoErr);
-        EXPECT_TRUE(RefObjLookupRefnum(own, true));
+        EXPECT_EQ(RefObjFindOrCreate(nullptr, &own, type, kTakesLock, nullptr, nullptr), kNoErr);
+        EXPECT_TRUE(RefObjLookupRefnum(own, kTakesLock));
         RemoveRefObj(own);
     }
 
@@ -282,7 +282,7 @@ TEST_F(CloneTest, ThreadsShareUnitsAndRefnums)
             for (int i = 0; time(nullptr) <= end; i++) {
                 std::string name = "tally" + std::to_string(t) + ".kq";
                 std::atomic<bool> isDone = false;
-                EXPECT_EQ(Component<IJQMain>::Get().WPostUserProc(OpenAndClose, &name, nullptr, &isDone, nullptr), kNoErr);
+                EXPECT_EQ(PostWork<OpenAndClose>({}, &name, &isDone), kNoErr);
                 while (!isDone) {
                     UseClone(m_unit->m_clonePool);
                     UseRefnums(type, "dev" + std::to_string((i + t) % kNames));

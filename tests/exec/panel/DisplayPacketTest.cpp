@@ -182,7 +182,7 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     ASSERT_EQ(server.AddRChannel(&toClient) + client.AddRChannel(&toServer), kNoErr);
 
     const auto send = [](RemoteKQObj& from, const RemoteKQMethod& method) {
-        EXPECT_EQ(from.GetTxBuilder()->BeginTransaction(method, false, kUpdateDCOValueRtxID, false), kNoErr);
+        EXPECT_EQ(from.GetTxBuilder()->BeginTransaction(method, kUpdateDCOValueRtxID), kNoErr);
         from.GetTxBuilder()->EndTransaction();
     };
     there.number = 42;

@@ -75,7 +75,7 @@ TEST(PathItem, ReportsAReleaseTooMany)
 {
     DebugLines lines;
     PathItemElement item;
-    PathItemElement::Release(&item, false);
+    PathItemElement::Release(&item, kTakesLock);
     const auto reported = lines.Take();
     ASSERT_EQ(reported.size(), 3u);
     EXPECT_EQ(reported[0], (DebugLine{kDTrace, "name= "}));

@@ -65,7 +65,7 @@ protected:
     RefObject* Refnum(std::string_view name) const
     {
         RefObject* refnum = nullptr;
-        EXPECT_EQ(RefObjFindOrCreate(*LText(name).h, &refnum, TDRVisaRefnum("Instr"), true, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(RefObjFindOrCreate(*LText(name).h, &refnum, TDRVisaRefnum("Instr"), kTakesLock, nullptr, nullptr), kNoErr);
         return refnum;
     }
     int32_t Open(RefObject* refnum, RefObject** out, int32_t duplicate = 0) const { return VisaOpen(refnum, 0, 0, &m_types, 0, out, duplicate); }

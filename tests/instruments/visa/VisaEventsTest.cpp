@@ -48,7 +48,7 @@ TEST_F(EventsTest, AServiceRequestEndsAWait)
     EXPECT_THAT(name.Str(), HasSubstr("GPIB2::5::INSTREvent ("));
     EXPECT_EQ(m_standIn.OpenObjects(), 2);
     EXPECT_EQ(VisaClose(event), 0);
-    EXPECT_FALSE(RefObjLookupRefnum(event, true)) << "an event's refnum ends with it";
+    EXPECT_FALSE(RefObjLookupRefnum(event, kTakesLock)) << "an event's refnum ends with it";
     EXPECT_EQ(m_standIn.OpenObjects(), 1);
 }
 

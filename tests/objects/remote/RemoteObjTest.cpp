@@ -63,10 +63,10 @@ using Numbers = std::vector<uint32_t>;
 TEST_F(RemoteObjTest, NestedBeginsCommitOnce)
 {
     TxBuilder builder(&server, nullptr, server.ServerRef(), kDomain);
-    ASSERT_EQ(builder.BeginTransaction(Add(1), false, kGenericTxID, false), kNoErr);
+    ASSERT_EQ(builder.BeginTransaction(Add(1), kGenericTxID), kNoErr);
     {
         const AutoTransaction inner(builder, kGenericTxID);
-        ASSERT_EQ(builder.BeginTransaction(Add(2), false, kGenericTxID, false), kNoErr);
+        ASSERT_EQ(builder.BeginTransaction(Add(2), kGenericTxID), kNoErr);
         builder.EndTransaction();
     }
     EXPECT_TRUE(mirror.added.empty());
@@ -83,7 +83,7 @@ TEST_F(RemoteObjTest, WithoutMemoryAChangeIsLostAndNothingElse)
     ForEachFailingAllocation([&] {
         const size_t before = mirror.added.size();
         mirror.added.shrink_to_fit();
-        if (CodeOf([&] { return builder.BeginTransaction(Add(1), false, kGenericTxID, false); }))
+        if (CodeOf([&] { return builder.BeginTransaction(Add(1), kGenericTxID); }))
             return false;
         builder.EndTransaction();
         return mirror.added.size() > before;
@@ -99,7 +99,7 @@ TEST_F(RemoteObjTest, CommitsThatStartInACommitFollowIt)
             busy = true;
             sizes.push_back(transaction.Methods().size());
             if (sizes.size() == 1) {
-                EXPECT_EQ(builder->BeginTransaction(Add(3), false, kGenericTxID, false), kNoErr);
+                EXPECT_EQ(builder->BeginTransaction(Add(3), kGenericTxID), kNoErr);
                 builder->EndTransaction();
             }
             busy = false;
@@ -110,8 +110,8 @@ TEST_F(RemoteObjTest, CommitsThatStartInACommitFollowIt)
     } committer;
     TxBuilder builder(&committer, nullptr, 1, kDomain);
     committer.builder = &builder;
-    ASSERT_EQ(builder.BeginTransaction(Add(1), false, kGenericTxID, false), kNoErr);
-    ASSERT_EQ(builder.BeginTransaction(Add(2), false, kGenericTxID, false), kNoErr);
+    ASSERT_EQ(builder.BeginTransaction(Add(1), kGenericTxID), kNoErr);
+    ASSERT_EQ(builder.BeginTransaction(Add(2), kGenericTxID), kNoErr);
     builder.EndTransaction();
     builder.EndTransaction();
     EXPECT_EQ(committer.sizes, (Numbers{2, 1}));

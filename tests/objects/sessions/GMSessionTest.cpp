@@ -34,7 +34,7 @@ protected:
     {
         LStrHandle text = NewLStrFromStdString(name);
         RefObject* object = nullptr;
-        EXPECT_EQ(RefObjFindOrCreate(*text, &object, m_map.GetTME(type).GetTD(), true, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(RefObjFindOrCreate(*text, &object, m_map.GetTME(type).GetTD(), kTakesLock, nullptr, nullptr), kNoErr);
         DSDisposeHandle(reinterpret_cast<UHandle>(text));
         return object;
     }
@@ -260,7 +260,7 @@ TEST_F(GMSessionTest, NamesDecideWhichObjectASessionGets)
     EXPECT_EQ(RefObjListCount(false), count - 1);
 
     EXPECT_EQ(UDRemoveSesnKind(3, kind, cls, kRefUserDefinedTag, 1), kNoErr);
-    EXPECT_FALSE(RefObjLookupRefnum(second, true));
+    EXPECT_FALSE(RefObjLookupRefnum(second, kTakesLock));
     EXPECT_EQ(UDRemoveSesnKind(3, kind, cls, kRefUserDefinedTag, 1), kNoErr);
 }
 

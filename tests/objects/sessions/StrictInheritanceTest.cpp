@@ -224,7 +224,7 @@ TEST_F(StrictInheritanceTest, VariablesThatWereClosedStayClosed)
     SetLeaf("A");
     const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("v"));
     RefObject* refnum = nullptr;
-    ASSERT_EQ(RefObjFindOrCreate(*name.Get(), &refnum, TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Variable", "A")), true, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RefObjFindOrCreate(*name.Get(), &refnum, TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Variable", "A")), kTakesLock, nullptr, nullptr), kNoErr);
     ASSERT_EQ(NewUniquifiedRefObj(&refnum), kNoErr);
     EXPECT_EQ(Open(&chain, 0, &refnum), kNoErr);
     uint32_t session = 0, pair[2] = {};
@@ -243,7 +243,7 @@ TEST_F(StrictInheritanceTest, ThreadsSeeAllSessionsOrNone)
     SetLeaf("B");
     RefObject* shared = nullptr;
     const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("dev"));
-    ASSERT_EQ(RefObjFindOrCreate(*name.Get(), &shared, TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Layers", "A")), true, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(RefObjFindOrCreate(*name.Get(), &shared, TDRRefnum(TDRUserDefinedDAZu(kRefUserDefined, "Layers", "A")), kTakesLock, nullptr, nullptr), kNoErr);
     std::vector<std::thread> threads;
     for (int32_t t = 0; t < 6; t++)
         threads.emplace_back([&, t] {

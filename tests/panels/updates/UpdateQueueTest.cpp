@@ -320,10 +320,10 @@ TEST_F(Updates, TakeOverWhatTheCodeWroteBefore)
     m_unit->m_execution.SetDSFPHeapStatus(false, false);
     Write(12);
     EXPECT_TRUE(m_loop.events.empty());
-    RefreshFPDCOs(Space(), false, true);
+    RefreshFPDCOs(Space(), false, Refreshed::kAll);
     EXPECT_EQ(Operate<int32_t>(kSum), 12);
     EXPECT_TRUE(m_viewers.told.empty());
     Write(13);
-    RefreshFPDCOs(Space(), true, false);
+    RefreshFPDCOs(Space(), true, Refreshed::kNews);
     EXPECT_EQ(m_viewers.told, std::vector<int32_t>{kSum});
 }

@@ -128,7 +128,7 @@ TEST_F(PanelControl, IsTakenByAHostAndComesBackWhenHeIsGone)
     FPServerConnection& client = Show();
     EXPECT_EQ(RequestPanelControl(client, unit), kNoErr);
     EXPECT_EQ(Told(0), News(kFPControlGranted, 2));
-    ReassignPanelControl(unit, true, true);
+    ReassignPanelControl(unit, true, kTellsClient);
     EXPECT_EQ(Told(0), News(kFPControlLost, 0));
     EXPECT_EQ(RequestPanelControl(client, unit), kNoErr);
     EXPECT_EQ(Told(0), News(kFPControlGranted, 1));

@@ -16,9 +16,9 @@ protected:
     RTFifos()
     {
         EXPECT_EQ(InitExtCode(), kNoErr);
-        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, true, false, false, &m_created, &m_refnum), kNoFifoLibraryErr);
+        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
         EXPECT_EQ(RTFIFOSysInit(), kNotFoundErr) << "there is no library yet";
-        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, true, false, false, &m_created, &m_refnum), kNoFifoLibraryErr);
+        EXPECT_EQ(RTFIFOCreateFromTD(GetiL(), kNumbers, nullptr, {.mayCreate = true}, &m_created, &m_refnum), kNoFifoLibraryErr);
         InstallFifos();
         EXPECT_EQ(RTFIFOSysInit(), kNoErr);
         EXPECT_EQ(RTFIFOSysInit(), kNoErr);
@@ -28,7 +28,7 @@ protected:
     MgErr New(const TDR& type, const FifoShape& shape, const char* name = "", bool mayCreate = true)
     {
         EXPECT_EQ(CToLHStr(name, &m_name), kNoErr);
-        return RTFIFOCreateFromTD(type, shape, m_name, mayCreate, false, false, &m_created, &m_refnum);
+        return RTFIFOCreateFromTD(type, shape, m_name, {.mayCreate = mayCreate}, &m_created, &m_refnum);
     }
     MgErr Put(uint32_t refnum, int32_t value) { return RTFIFOWrite(&refnum, &value, nullptr, &m_status, 0, nullptr, nullptr); }
     int32_t Take(uint32_t refnum)

@@ -8,7 +8,7 @@ void EmptyDatum(const TDR& type, void* datum)
         return;
     ReleaseDatum(type, datum);
     if (HoldsClasses(*type.GetTDImpPtr()))
-        (void)type.InflateDefData(datum, false, true);  // without memory it stays empty
+        (void)type.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
 }
 
 const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size)

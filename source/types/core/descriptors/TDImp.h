@@ -48,6 +48,10 @@ enum : TDTraverseValue { kTDTraverseOn = 0, kTDTraverseSkip = -1 };  // skip: no
 using TDTraverseProc = TDTraverseValue (*)(TDImp* td, void* data, TDImpPtr* replacement);
 using TDShouldRecurseProc = bool (*)(TDImp* td, void* data);  // whether to visit the elements
 
+// How InflateDefData finds a datum: whether what it holds stays, and else whether it has to be zeroed first.
+enum InflateKeep : int32_t { kForNewDatum = 0, kKeepsContent = 1 };
+enum InflateClear : int32_t { kIsClear = 0, kClearsFirst = 1 };
+
 class TDImp : public TDRefCountedHashedObj {
 public:
     uint32_t GetHashValue() const override;  // kept only once checked in
@@ -87,7 +91,7 @@ public:
     virtual int32_t GetAlignment(ITargetPlatformAlignment* target) const;
     virtual int32_t AlignDatumCore(int32_t offset, ITargetPlatformAlignment* target) const;  // rounded up
     virtual int32_t DefinedType(int32_t fallback) const;
-    // A default value where there was none. With keep, what the datum holds stays; with clear, it is zeroed first.
+    // A default value where there was none: an InflateKeep and an InflateClear.
     [[nodiscard]] virtual MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const;
     // Releases what the data from start to end hold.
     virtual MgErr DeflateData(void* start, void* end, int32_t flags) const;

@@ -151,7 +151,7 @@ MgErr DataPtr::SetElements(int32_t typeCode, const void* numbers, int32_t count)
 
 OwnedDatum::OwnedDatum(const TDR& type) : JQDataPtr(type, DSNewPClr(type.DataSize()))
 {
-    if (m_type.InflateDefData(m_data, false, false))
+    if (m_type.InflateDefData(m_data, kForNewDatum, kIsClear))
         DBG_REPORT(kDAbort, "No memory for a datum of type " << DbgFmtHex(type.GetTypeCode()));
 }
 

@@ -35,7 +35,7 @@ struct RenamedLibrary {
 struct JQDataOptions {
     explicit JQDataOptions(uint32_t version);  // to write
     // To read. The list is left out for versions without type indices, and without types.
-    JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes, bool collectIndices);
+    JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes = false, bool collectIndices = false);
 
     void ComputeCurrentFormatFlag();
     void SetSharedTypeList(TMTypeList* list);  // where the constructor would keep it

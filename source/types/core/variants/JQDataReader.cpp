@@ -8,7 +8,7 @@
 #include "types/core/saved/TMTypeList.h"
 
 JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options)
-    : BinDataReader(buffer, endianizer), m_options(options), m_ownOptions(std::in_place, nullptr, context, version, false, false),
+    : BinDataReader(buffer, endianizer), m_options(options), m_ownOptions(std::in_place, nullptr, context, version),
       m_dataOptions(&*m_ownOptions)
 {
 }

@@ -80,7 +80,7 @@ MgErr JqVariant::MakeDefault(const TDR& type)
     if (size > 0 && !(m_data = DSNewPClr(uint32_t(size))))
         return kMemErr;
     m_type = type;
-    return m_data ? type.InflateDefData(m_data, 0, 0) : kNoErr;
+    return m_data ? type.InflateDefData(m_data, kForNewDatum, kIsClear) : kNoErr;
 }
 
 MgErr JqVariant::SetContents(const void* data, const TDR& type, int32_t options, int32_t copyFlags, const JQContext* context)

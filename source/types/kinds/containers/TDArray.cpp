@@ -59,7 +59,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
     UHandle& array = Slot(datum);
     if (!capacity.count) {
         DeflateData(datum, &array + 1, true);
-        return InflateDefData(datum, false, false);
+        return InflateDefData(datum, kForNewDatum, kIsClear);
     }
     if (!array) {
         DBG_REPORT(kDWarn, "ResetToDefaultArrayData?");
@@ -254,7 +254,7 @@ MgErr TDArrayImp::TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const
 {
     const ArrayCapacity capacity = GetCapacity();
     if (!*array && capacity.count)
-        if (const MgErr err = InflateDefData(array, false, true))
+        if (const MgErr err = InflateDefData(array, kForNewDatum, kClearsFirst))
             return err;
     if (capacity.kind == ArrayCapacity::kTooLarge || !ArrayBlock(*this).HasRoomFor(*array, capacity.count))
         return kMemErr;

@@ -276,7 +276,7 @@ MgErr TDRepeatedBlockImp::InflateDefData(void* datum, int32_t keep, int32_t) con
 MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
 {
     if (!DataShape(kShapeHoldsHandles))
-        return InflateDefData(datum, false, true);
+        return InflateDefData(datum, kForNewDatum, kClearsFirst);
     return ForEachElt([&](const TDImp& element, int32_t offset) { return element.ResetToDefaultData(At(datum, offset)); });
 }
 

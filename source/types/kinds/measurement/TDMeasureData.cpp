@@ -236,7 +236,7 @@ MgErr TDMeasureDataImp::InflateDefData(void* datum, int32_t keep, int32_t clear)
 MgErr TDMeasureDataImp::ResetToDefaultData(void* datum) const
 {
     m_element.DeflateDatum(datum, true);
-    return InflateDefData(datum, false, true);
+    return InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
 MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const

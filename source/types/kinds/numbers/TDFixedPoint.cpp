@@ -403,7 +403,7 @@ MgErr TDFixedPointImp::InflateDefData(void* datum, int32_t keep, int32_t clear) 
     return err;
 }
 
-MgErr TDFixedPointImp::ResetToDefaultData(void* datum) const { return InflateDefData(datum, false, true); }
+MgErr TDFixedPointImp::ResetToDefaultData(void* datum) const { return InflateDefData(datum, kForNewDatum, kClearsFirst); }
 
 MgErr TDFixedPointImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {

@@ -148,8 +148,8 @@ public:
         if (m_td)
             Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
     }
-    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, const ICompilerTargetInfo* target, bool tighten, bool exact,
-                          bool quantize)
+    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, const ICompilerTargetInfo* target, bool tighten = false,
+                          bool exact = false, bool quantize = false)
     {
         return m_td && Imp()->SetRangeAndDelta(min, max, delta, target, tighten, exact, quantize);
     }

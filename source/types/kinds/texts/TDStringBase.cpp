@@ -168,7 +168,7 @@ MgErr TDStringBaseImp::StoreCopy(LStrHandle text, void* datum) const
     if (m_size == kVariableSize)
         return CopyLStr(text, destination);
     if (!*destination)
-        if (const MgErr err = InflateDefData(destination, 0, 1))
+        if (const MgErr err = InflateDefData(destination, kForNewDatum, kClearsFirst))
             return err;
     return CopyBndFixString(text, destination, m_size);
 }

@@ -1,0 +1,79 @@
+// Work that is posted to the main thread: a function, with what it takes.
+//
+//     PostWork<EndReleased>({.disturbs = Disturbs::kEvents}, number)
+//
+// It may have up to four parameters: numbers and pointers that fit into a word, which nobody keeps alive meanwhile, and std::unique_ptr,
+// which stays the caller's when nothing can be posted. What it returns is dropped.
+#pragma once
+#include "components/IJQMain.h"
+#include <cstring>
+#include <initializer_list>
+#include <memory>
+#include <type_traits>
+#include <utility>
+
+template <class T> struct PostedWord {
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(void*));
+    using Given = T;
+
+    static void* Of(T value)
+    {
+        void* word = nullptr;
+        std::memcpy(&word, &value, sizeof value);
+        return word;
+    }
+    static T Take(void* word)
+    {
+        T value;
+        std::memcpy(&value, &word, sizeof value);
+        return value;
+    }
+    static void LetGo(T) {}
+};
+
+template <class T> struct PostedWord<std::unique_ptr<T>> {
+    using Given = std::unique_ptr<T>&&;
+
+    static void* Of(const std::unique_ptr<T>& value) { return value.get(); }
+    static std::unique_ptr<T> Take(void* word) { return std::unique_ptr<T>(static_cast<T*>(word)); }
+    static void LetGo(std::unique_ptr<T>& value) { (void)value.release(); }
+};
+
+// The function as the main loop calls it.
+template <auto kWork> struct PostedWork;
+
+template <class Result, class... Parameters, Result (*kWork)(Parameters...)> struct PostedWork<kWork> {
+    static_assert(sizeof...(Parameters) <= 4);
+
+    template <size_t... kIndex> static Result Do(std::initializer_list<void*> words, std::index_sequence<kIndex...>)
+    {
+        return kWork(PostedWord<Parameters>::Take(words.begin()[kIndex])...);
+    }
+    static void Call(void* a, void* b, void* c, void* d) { (void)Do({a, b, c, d}, std::index_sequence_for<Parameters...>()); }
+    static int32_t Ask(void* a, void* b, void* c, void* d) { return Do({a, b, c, d}, std::index_sequence_for<Parameters...>()); }
+
+    static MgErr Post(PostedCall call, typename PostedWord<Parameters>::Given... given)
+    {
+        call.proc = Call;
+        [[maybe_unused]] void** word = call.args;
+        ((*word++ = PostedWord<Parameters>::Of(given)), ...);
+        const MgErr err = Component<IJQMain>::Get().WPostUserProc(call);
+        if (!err)
+            (PostedWord<Parameters>::LetGo(given), ...);
+        return err;
+    }
+};
+
+// Errors as of IJQMain::WPostUserProc. The work waits as long as kWaits says so, which gets the same arguments, or the first of them.
+template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr PostWork(PostedCall how, Given&&... given)
+{
+    if constexpr (kWaits != nullptr)
+        how.hold = PostedWork<kWaits>::Ask;
+    return PostedWork<kWork>::Post(how, std::forward<Given>(given)...);
+}
+
+// Takes back what waits with this first argument; the number of calls.
+template <auto kWork> int32_t PurgeWork(const void* first)
+{
+    return Component<IJQMain>::Get().PurgePostedProcs(PostedWork<kWork>::Call, const_cast<void*>(first));
+}
