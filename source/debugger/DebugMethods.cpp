@@ -18,9 +18,9 @@ struct DebugMethod::Kind {
 };
 
 static constexpr DebugMethod::Kind kKinds[] = {  // ORDER DEBUGMETHODS
-    {kChangeUserBreakPoints, 3, 0b111, [](State& state, const Words& words) { state.ChangeUserBreakPoints(words[0], uint8_t(words[1]), words[2]); },
+    {kChangeUserBreakPoints, 3, 0b111, [](State& state, const Words& words) { state.ChangeUserBreakPoints(words[0], NodeDebugFlags(uint8_t(words[1])), words[2]); },
      "ChangeUserBreakPoints(idx=$0, m_val=#1, m_set=$2)"},
-    {kChangeDebugState, 2, 0b11, [](State& state, const Words& words) { state.ChangeDebugState(uint32_t(words[0]), words[1]); },
+    {kChangeDebugState, 2, 0b11, [](State& state, const Words& words) { state.ChangeDebugState(DebugStateBits(uint32_t(words[0])), words[1]); },
      "ChangeDebugState(idx=$0, m_set=$1)"},
     {kFire, 0, 0, [](State& state, const Words& words) { state.Fire(words); }, nullptr},
     {kEnQPendingNode, 0, 0, nullptr, "EnPendingNode(pNode->qeIndex =$0)"},

@@ -35,7 +35,7 @@ MgErr DebuggerState::Sync(BinDataReader& reader, bool merge, bool* changed)
     if (err)
         return err;
 
-    for (const uint32_t bit : {kDebugHiliting, kDebugStepping, kDebugPaused})
+    for (const DebugStateBits bit : {kDebugHiliting, kDebugStepping, kDebugPaused})
         if ((flags ^ Flags()) & bit)
             ChangeDebugState(bit, flags & bit);
     const bool marksChanged = TakeMarks(marks, merge);

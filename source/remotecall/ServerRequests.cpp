@@ -4,7 +4,7 @@
 
 RequestPtr NewServerRequest(TSMessage message, const ServerRequestSource& source)
 {
-    const auto reply = uint32_t(gMsgProp[message].reply);
+    const auto reply = TSMessage(gMsgProp[message].reply);
     switch (message) {
     case kTSAppAttrVectorSend: return NewPropertyRequest(source, reply, Addressee::kApp);
     case kTSKQAttrVectorSend: return NewPropertyRequest(source, reply, Addressee::kUnit);

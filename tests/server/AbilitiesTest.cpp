@@ -48,7 +48,7 @@ TEST(Abilities, AreKnownByTheirNumber)
     } cases[] = {{1, "XMutationMapAbility", 2},       {2, "XMutateObjectAbility", 5},    {3, "XSFPMapAbility", 2},
                  {4, "XSFPReplaceObjectAbility", 6}, {5, "XSFPChangeStateAbility", 6}, {6, "State", 0}};
     for (const auto& c : cases) {
-        const auto ability = CreateGAbility(c.kind);
+        const auto ability = CreateGAbility(GAbilityKind(c.kind));
         ASSERT_TRUE(ability);
         EXPECT_STREQ(ability->GetName(), c.name);
         KQCallParams params;
@@ -56,8 +56,8 @@ TEST(Abilities, AreKnownByTheirNumber)
         EXPECT_EQ(ability->ConstructCallParams(std::vector<void*>(c.params + 1), &params), kArgErr);
         EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{3, "wrong number of args passed to " + std::string(c.name) + "'s ConstructCallParams"}}));
     }
-    EXPECT_FALSE(CreateGAbility(0));
-    EXPECT_FALSE(CreateGAbility(7));
+    EXPECT_FALSE(CreateGAbility(GAbilityKind(0)));
+    EXPECT_FALSE(CreateGAbility(GAbilityKind(7)));
     EXPECT_EQ(FaultsOf(*CreateGAbility(kStateAbility), Pane({})), Faults());
     EXPECT_FALSE(CreateGAbility(kStateAbility)->ValidateParamsAndGetErrors(TDRFunction(), nullptr));
 }
@@ -92,7 +92,7 @@ TEST(Abilities, LeaveOutErrorsThatNobodyWants)
 {
     const AlignedTypes types;
     static constexpr GAbilityParamInfo kParams[] = {{"in", false, nullptr, GAbilityParamInfo::kState}, {"error", true, GetiL, GAbilityParamInfo::kErrorOut}};
-    static constexpr GAbilityInfo kInfo = {9, "Test", kParams, 0, nullptr, 4802};
+    static constexpr GAbilityInfo kInfo = {GAbilityKind(9), "Test", kParams, 0, nullptr, 4802};
     GAbility ability(kInfo);
     ability.SetStateType(GetStringTD());
     const Terminal in = {"in", GetStringTD(), false}, error = {"error", GetiL(), true};

@@ -166,7 +166,7 @@ bool HasSameRole(MemberKQItem* member, MemberKQItem* inherited)
 MemberKQItem* FindMember(const UDClassLibrary& library, const std::string& name)
 {
     for (const auto* ref : MembersOf(library))
-        if (ref->GetMember() && PathRef::StringsEqual(ref->SimpleName(), name, 0))
+        if (ref->GetMember() && PathRef::StringsEqual(ref->SimpleName(), name, kIgnoreCase))
             return ref->GetMember();
     return nullptr;
 }

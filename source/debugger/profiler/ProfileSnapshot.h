@@ -8,7 +8,7 @@ class JQContext;
 enum ProfileSubRowKind : int16_t { kRowOfCallee, kRowOfCallByReference, kRowOfGlobal };
 
 struct ProfSnapshotSubRow {
-    int16_t kind = kRowOfCallee;
+    ProfileSubRowKind kind = kRowOfCallee;
     ProfRec figures;
     std::string name, displayName;  // of a callee or call
     int32_t id = 0;                 // the call's site, or the variable's number

@@ -3,6 +3,7 @@
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
+#include "core/Flags.h"
 #include <set>
 #include <utility>
 #include <vector>
@@ -24,6 +25,7 @@ struct SStepArgs {
 };
 
 enum NodeDebugFlags : uint8_t {
+    kNodeUnmarked = 0,
     kNodeStep = 0x01,
     kNodeHilite = 0x02,
     kNodeTempBreak = 0x04,
@@ -32,6 +34,7 @@ enum NodeDebugFlags : uint8_t {
     kNodePause = 0x20,
     kNodePauseLater = 0x40,       // at its next beginning
 };
+FLAGS(NodeDebugFlags)
 
 class IDebuggee {
 public:

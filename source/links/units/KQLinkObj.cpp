@@ -93,7 +93,7 @@ static bool IsNested(const LinkIdentity& identity) { return Component<IGexon>::G
 // Units inside the files of others have no path: they are the same if the names are, all the way up.
 static bool SameNestedNames(QualifiedName a, QualifiedName b)
 {
-    const auto sameLastPart = [&] { return PathRef::StringsEqual(a.GetPart(a.GetNumParts() - 1), b.GetPart(b.GetNumParts() - 1), 0); };
+    const auto sameLastPart = [&] { return PathRef::StringsEqual(a.GetPart(a.GetNumParts() - 1), b.GetPart(b.GetNumParts() - 1), kIgnoreCase); };
     while (IsInstanceFormatName(a) && IsInstanceFormatName(b))
         if (!sameLastPart() || ComputeOwnerName(a, &a) || ComputeOwnerName(b, &b))
             return false;

@@ -235,7 +235,7 @@ struct TemporaryFile {
 
     bool IsBusy() const
     {
-        int32_t attributes = 0;
+        ResAttribute attributes = kResNoAttributes;
         return refnum && !RGetFileAttrs(refnum, &attributes);
     }
 };

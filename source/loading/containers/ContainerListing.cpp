@@ -46,7 +46,7 @@ MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, C
         if (records)
             (*records)[i] = files[i].type;
         if (details)
-            (*details)[i] = {files[i].type.flags, files[i].type.type};
+            (*details)[i] = {ListedFlags(files[i].type.flags), files[i].type.type};
     }
     return kNoErr;
 }

@@ -42,7 +42,7 @@ struct FileReader {
     static long Seek(voidpf, voidpf file, ZPOS64_T offset, int origin)
     {
         constexpr int32_t kModes[] = {kFMFromStart, kFMFromCurrent, kFMFromEnd};
-        return origin < 0 || origin > 2 || FMSeek64(static_cast<File>(file), int64_t(offset), kModes[origin]) ? -1 : 0;
+        return origin < 0 || origin > 2 || FMSeek64(static_cast<File>(file), int64_t(offset), FileSeekMode(kModes[origin])) ? -1 : 0;
     }
     static int Close(voidpf, voidpf file) { return FMClose(static_cast<File>(file)); }
     static int Error(voidpf, voidpf) { return 0; }

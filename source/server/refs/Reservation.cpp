@@ -183,7 +183,7 @@ static DataSpace* RunningSpaceOf(const KQRef* ref)
         return nullptr;
     if (ref->proxyCaller && IsPxCalling(ref))
         return ref->proxyCaller;
-    const bool hasInstance = ref->proxyCaller ? ref->refFlags & kKQRefOwnChoiceOfDS : HasClone(ref);
+    const bool hasInstance = ref->proxyCaller ? bool(ref->refFlags & kKQRefOwnChoiceOfDS) : HasClone(ref);
     return ref->kqroFlags & kKqroRunning && hasInstance ? KQRefEffectiveDS(ref, true) : nullptr;
 }
 

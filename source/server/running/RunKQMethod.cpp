@@ -44,7 +44,7 @@ private:
     static void HasEnded(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kNoErr); }
     static void WasReset(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kStoppedErr); }
     static void ReleaseAtEnd(void* self);
-    bool SetCleanup(CleanupProc proc, int32_t mode);
+    bool SetCleanup(CleanupProc proc, CleanupMode mode);
     void End(MgErr result);
     void ForgetCleanups();
 
@@ -64,7 +64,7 @@ void ThisAppKQMethAsyncRef::TakeRelease(bool removesOther)
     m_disposeKQRef = true;
 }
 
-bool ThisAppKQMethAsyncRef::SetCleanup(CleanupProc proc, int32_t mode)
+bool ThisAppKQMethAsyncRef::SetCleanup(CleanupProc proc, CleanupMode mode)
 {
     AddRef();
     const bool isSet = RTSetCleanupProcForKey(m_unit, proc, this, mode);

@@ -217,7 +217,7 @@ MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context
     if (const MgErr err = MakeConverted(from, context, &records))
         return err;
     File file = nullptr;
-    MgErr err = FMOpen(&file, &from->path, from->access, deny);
+    MgErr err = FMOpen(&file, &from->path, FileOpenMode(from->access), FileDenyMode(deny));
     if (!err)
         err = ExchangeFile(refnum, file, records, 0);
     if (err && file)

@@ -32,7 +32,7 @@ MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const T
     File file = nullptr;
     const int32_t mode = recordType ? int32_t(kFMReadWrite) : access;  // its header is written and read
     const auto create = always ? FCreateAlways : FCreate;
-    if (const MgErr err = create(&file, path, FGetDefPerm(0666), mode, deny, nullptr))
+    if (const MgErr err = create(&file, path, FGetDefPerm(0666), FileOpenMode(mode), FileDenyMode(deny), nullptr))
         return err;
     RecordFormat records{recordType};
     MgErr err = recordType ? CodeOf([&] { return StartDatalog(file, &records); }) : kNoErr;
@@ -65,7 +65,7 @@ static MgErr OpenFileByOperation(ConstPath path, int32_t operation, int32_t acce
             return CreateFileWithRefNum(path, access, deny, recordType, false, &out->refnum);
         [[fallthrough]];
     case kOpenFile:
-        return FMOpen(&out->file, path, access, deny);
+        return FMOpen(&out->file, path, FileOpenMode(access), FileDenyMode(deny));
     case kCreateFile:
         return CreateFileWithRefNum(path, access, deny, recordType, false, &out->refnum);
     case kReplaceFile:
@@ -190,7 +190,7 @@ MgErr RTFPClose(uint32_t refnum)
 static MgErr Reopen(const UsedFile& old, int64_t position, int32_t deny, File* file)
 {
     const int32_t access = (old->access & 3) == kFMTruncate ? int32_t(kFMWriteOnly) : old->access;  // it was emptied when it was opened
-    if (const MgErr err = FMOpen(file, &old->path, access, deny))
+    if (const MgErr err = FMOpen(file, &old->path, FileOpenMode(access), FileDenyMode(deny)))
         return err;
     const MgErr err = FMSeek64(*file, position, kFMFromStart);
     if (err)

@@ -645,7 +645,7 @@ protected:
             }
             EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ", as it is shown";
             for (int32_t node = 1; node < unit.Count(); node++)
-                for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
+                for (const NodeDebugFlags mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
                     EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
         }
         // Highlighting shows wires also before their node has run: then they may have the value of a run that nobody has watched.

@@ -163,7 +163,7 @@ TEST_F(DebuggingRunTest, HoldsNobodyWhoIsResetOrWhoseHostHasGone)
     ExpectEnd(48);
 
     Picture& again = Connect().Attach("watched.kq");
-    EXPECT_FALSE(again.state.HasMarks(0xFF) || again.state.Flags() || again.HeldAt());
+    EXPECT_FALSE(again.state.HasMarks(NodeDebugFlags(0xFF)) || again.state.Flags() || again.HeldAt());
     RunToEnd(m_watched);
     ExpectEnd(54);
 }

@@ -123,7 +123,7 @@ protected:
         TypeDesc pane = nullptr;
         if (port && OpenAppRef("127.0.0.1", port, 10000, &app, nullptr))
             return;
-        if (!OpenKQRefTypeDesc(app, ("/c/" + name).c_str(), nullptr, 0, &ref, &params, &pane, nullptr)) {
+        if (!OpenKQRefTypeDesc(app, ("/c/" + name).c_str(), nullptr, kKQRefPlain, &ref, &params, &pane, nullptr)) {
             KQParamTable* table = nullptr;  // each terminal has the unit's own value
             (void)KQRefGetKQParamTable(ref, &table, nullptr, true, port);  // unless it was closed just now
             for (int32_t i = 0; table && i < table->count; i++)
@@ -131,7 +131,7 @@ protected:
             (void)SetParamTableFlags(ref);
             {
                 const CallInProgress call(name, port ? nullptr : PxCallerDS(ref));
-                (void)JQCallEx(ref, 0, nullptr, nullptr);
+                (void)JQCallEx(ref, kCallPlain, nullptr, nullptr);
             }
             (void)CloseKQRef(&ref);
         }

@@ -15,6 +15,7 @@
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
 #include "server/ThisApp.h"
+#include "server/refs/KQRef.h"
 #include "support/Sequences.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
@@ -56,7 +57,8 @@ protected:
     uint32_t Call(const char* path)
     {
         const PathRef place(path, PathRef::kStringUnix);
-        uint32_t ref = 0, reservation = 0;
+        uint32_t ref = 0;
+        KQRefReservation reservation = kKQRefFree;
         EXPECT_EQ(CallInstrumentAsync(&place, nullptr, nullptr, &ref, &reservation, {}), kNoErr);
         return ref;
     }
@@ -238,14 +240,14 @@ TEST_F(CallsOfBothEngines, MayNeedEachOther)
     TypeDesc pane = nullptr;
     char text[256] = "";
     ASSERT_EQ(OpenAppRef("127.0.0.1", uint32_t(other.Port()), 10000, &app, text), kNoErr) << text;
-    ASSERT_EQ(OpenKQRefTypeDesc(app, "/c/elsewhere.kq", nullptr, 0, &unit, &params, &pane, text), kNoErr) << text;
+    ASSERT_EQ(OpenKQRefTypeDesc(app, "/c/elsewhere.kq", nullptr, kKQRefPlain, &unit, &params, &pane, text), kNoErr) << text;
     const AutoDSHandle<LStrHandle> machine(NewLStrFromStdString("127.0.0.1")), file(NewLStrFromStdString("/c/sum.kq"));
     *static_cast<LStrHandle*>(params[kMachine].value) = machine;
     *static_cast<int32_t*>(params[kPort].value) = port;
     *static_cast<LStrHandle*>(params[kFile].value) = file;
     for (const int32_t terminal : {kMachine, kPort, kFile, kTotal, kError})
         params[terminal].size = 0;
-    EXPECT_EQ(JQCallEx(unit, 0, nullptr, text), kNoErr) << text << Lines();
+    EXPECT_EQ(JQCallEx(unit, kCallPlain, nullptr, text), kNoErr) << text << Lines();
     EXPECT_EQ(*static_cast<int32_t*>(params[kError].value), 0);
     EXPECT_EQ(*static_cast<int32_t*>(params[kTotal].value), 306);
     *static_cast<LStrHandle*>(params[kMachine].value) = *static_cast<LStrHandle*>(params[kFile].value) = nullptr;

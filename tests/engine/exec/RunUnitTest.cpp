@@ -1036,7 +1036,7 @@ TEST_F(UnitsOfLibraries, StayInThem)
     Gexon* unit = nullptr;
     uint32_t ref = 0;
     ASSERT_EQ(OpenInstrument(GetMyComputerJQContext(), &path, &unit, LoadStateFlags::kForceIdle), kNoErr) << Lines();
-    ASSERT_EQ(KQRefGetByPtr(unit, &ref, 0, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(unit, &ref, kKQRefPlain, nullptr, nullptr), kNoErr);
     for (const auto& [isInLibrary, err] : {std::pair(uint8_t(0), kNotInThisSystemErr), {uint8_t(1), kNoErr}}) {
         constexpr uint32_t kInLibrary = 561;
         uint8_t value = isInLibrary;

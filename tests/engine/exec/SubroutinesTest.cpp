@@ -5,6 +5,7 @@
 #include "server/cinterface/Calls.h"
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
 #include "units/testset/TestSetCleanup.h"
 
@@ -39,11 +40,11 @@ protected:
         KQParam* params = nullptr;
         TypeDesc pane = nullptr;
         char text[256] = "";
-        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &ref, &params, &pane, text), kNoErr) << text;
+        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, kKQRefPlain, &ref, &params, &pane, text), kNoErr) << text;
         RunningEngine::Find(path)->m_prefExecSystem = system;
         *static_cast<int32_t*>(params[0].value) = number;
         params[0].size = params[1].size = 0;
-        EXPECT_EQ(JQCallEx(ref, 0, nullptr, text), kNoErr) << text;
+        EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
         EXPECT_EQ(*static_cast<int32_t*>(params[1].value), expected);
         EXPECT_EQ(CloseKQRef(&ref), kNoErr);
     }
@@ -77,7 +78,8 @@ TEST_F(Subroutines, AreCalledFromOutside)
 TEST_F(Subroutines, AreCalledInTheBackgroundFirstOfAll)
 {
     struct Call {
-        uint32_t ref = 0, reservation = 0;
+        uint32_t ref = 0;
+        KQRefReservation reservation = kKQRefFree;
         int32_t ends = 0;
     } call;
     const auto end = [](ProxyCallerAsyncRef*, void* ended) {

@@ -55,7 +55,7 @@ protected:
     {
         TypeDesc pane = nullptr;
         char text[256] = "";
-        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &called->ref, &called->params, &pane, text), kNoErr) << text;
+        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, kKQRefPlain, &called->ref, &called->params, &pane, text), kNoErr) << text;
     }
 
     // Closes a program in an event, which waits for its end. The other unit is loaded meanwhile, and kept.
@@ -121,7 +121,7 @@ TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
     Set(program, kFile, file.Get());
     Set(program, kRounds, 3);
     std::atomic<int32_t> hasCounted = 0;
-    for (const uint32_t flags : {0u, uint32_t(kCallIsNested)}) {
+    for (const JQCallFlags flags : {kCallPlain, kCallIsNested}) {
         Called patient;
         Open("/c/patient.kq", &patient);
         hasCounted = 0;
@@ -215,7 +215,7 @@ TEST_F(WaitsInEvents, ForAProgramOfItsOwn)
             Start(program);
             InAnEvent([&] {
                 ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .args = {program, &isStopped}}), kNoErr);
-                EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
+                EXPECT_EQ(JQCallEx(patient.ref, kCallPlain, nullptr, nullptr), kNoErr);
             });
             RunUntil([&] { return !IsActive(program); });
         }
@@ -252,7 +252,7 @@ TEST_F(WaitsInEvents, ForAUnitThatCallsItself)
             uint8_t waits = 1, releases = 0;
             char text[256] = "";
             void* const parameters[] = {nullptr, &waits, &releases};
-            ASSERT_EQ(OpenKQRefByName(0, "factorial.kq", nullptr, 0, &ref, nullptr, nullptr, text), kNoErr) << text;
+            ASSERT_EQ(OpenKQRefByName(0, "factorial.kq", nullptr, kKQRefPlain, &ref, nullptr, nullptr, text), kNoErr) << text;
             EXPECT_EQ(KQInvokeMeth(ref, kRunMethod, 3, parameters, text), kNoErr) << text;
             EXPECT_GT(Get(unit, kProduct), 0);
             EXPECT_EQ(CloseKQRef(&ref), kNoErr);
@@ -328,7 +328,7 @@ TEST_F(AnxiousWaits, ForSuchCodeOfAProgramOfItsOwn)
     };
     InAnEvent([&] {
         ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = start, .args = {m_unit, &hasStarted}}), kNoErr);
-        EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(JQCallEx(patient.ref, kCallPlain, nullptr, nullptr), kNoErr);
     });
     RunUntil([&] { return !IsActive(m_unit); });
 }
@@ -610,6 +610,6 @@ TEST_F(WaitsInEvents, ForAUnitThatDoesNotEndBeforeTheEngine)
     InAnEvent([&] {
         isCalled = true;
         isCalled.notify_one();
-        EXPECT_EQ(JQCallEx(endless.ref, 0, nullptr, nullptr), kStoppedErr);
+        EXPECT_EQ(JQCallEx(endless.ref, kCallPlain, nullptr, nullptr), kStoppedErr);
     });
 }

@@ -263,7 +263,7 @@ TEST_F(HostSession, SeesAndSteersAProgramAndLeavesItRunning)
         Host next(m_port);
         Picture& watched = next.Attach("watched.kq", kWatchedChannel);
         for (const Picture* const picture : {&watched, &next.Attach("doubles.kq", kDoublesChannel), &next.Attach("triples.kq", kTriplesChannel)})
-            EXPECT_FALSE(picture->state.HasMarks(0xFF) || picture->state.Flags() || picture->HeldAt()) << picture->channel;
+            EXPECT_FALSE(picture->state.HasMarks(NodeDebugFlags(0xFF)) || picture->state.Flags() || picture->HeldAt()) << picture->channel;
         next.OpenPanel(watched);
         ExpectEnd(next, watched, 12);
         Start(next, watched, 7);

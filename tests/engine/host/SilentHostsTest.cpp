@@ -156,12 +156,12 @@ TEST_F(CalledThroughReferences, EndTheirCallsFromOutside)
         uint32_t ref = 0;
         KQParam* params = nullptr;
         TypeDesc pane = nullptr;
-        MgErr err = OpenKQRefTypeDesc(0, ("/c/" + file).c_str(), nullptr, 0, &ref, &params, &pane, nullptr);
+        MgErr err = OpenKQRefTypeDesc(0, ("/c/" + file).c_str(), nullptr, kKQRefPlain, &ref, &params, &pane, nullptr);
         for (int32_t i = 0; !err && i < kTerminals; i++)
             params[i].size = 0;
         call.isOpen = true;
         call.isOpen.notify_all();
-        err = err ? err : JQCallEx(ref, 0, nullptr, nullptr);
+        err = err ? err : JQCallEx(ref, kCallPlain, nullptr, nullptr);
         (void)CloseKQRef(&ref);  // it may be gone
         call.result = err;
     };

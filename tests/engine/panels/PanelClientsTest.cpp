@@ -480,7 +480,7 @@ TEST_F(PanelClientsOfTheEngine, LoseThePanelThatTheyOperateToAProgram)
     client.SayOf(ref, kFPRequestControl);
     (void)HearUntil(client, kFPControlGranted);
     uint32_t kqRef = 0;
-    ASSERT_EQ(KQRefGetByPtr(unit, &kqRef, 0, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(KQRefGetByPtr(unit, &kqRef, kKQRefPlain, nullptr, nullptr), kNoErr);
     EXPECT_EQ(KQSetAttribute(ResolveKQRef(kqRef), FindKQProperty(kPanelOfController), nullptr), kNoErr);
     EXPECT_EQ(HearUntil(client, kFPPanelClosed).header.serverRef, ref);
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);

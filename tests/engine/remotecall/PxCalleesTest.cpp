@@ -51,7 +51,7 @@ protected:
         const LinkIdentity identity = sum->m_identity;
         RemoveUnit(sum);
         ASSERT_EQ(PxCalleeFindOrCreate(identity, m_pane, &m_proxy), kNoErr) << Lines();
-        ASSERT_EQ(NewKQRefObj(m_proxy, GetMyComputerJQContext()->GetImportedHandle(), 0, 0, &m_ref), kNoErr);
+        ASSERT_EQ(NewKQRefObj(m_proxy, GetMyComputerJQContext()->GetImportedHandle(), kKqroPlain, kKQRefPlain, &m_ref), kNoErr);
         m_ref->reservation = kKQRefReserved;
         m_caller = Load("remotesum.kq");
         Set(m_caller, kTarget, m_ref->selfRef);

@@ -214,7 +214,7 @@ TEST_F(RemoteApps, ReleaseOnlyWhatStandsForTheirUnits)
     const uint32_t app = Open(PortForCallers()), unit = OpenUnit(app, "/c/sum.kq", TDR());
     Gexon* const own = Load("tally.kq");
     KQRef* ref = nullptr;
-    ASSERT_EQ(NewKQRefObj(own, app, 0, 0, &ref), kNoErr);
+    ASSERT_EQ(NewKQRefObj(own, app, kKqroPlain, kKQRefPlain, &ref), kNoErr);
     EXPECT_EQ(KQRefRelease(ref->selfRef), kArgErr);
     EXPECT_EQ(JQAppRefRelease(app), kNoErr);
     EXPECT_EQ(ReadText(unit, kClassUnit, kUnitName), "sum.kq") << "its reference still counts";
@@ -657,7 +657,7 @@ TEST_F(RemoteApps, AnswerWhatTheyWereAsked)
         called.Await(call);
         EXPECT_EQ(TSMarshallPxCallBase(unit, &table, call), kNoErr);
         RunUntil([&] { return called.hasCome; });
-        EXPECT_EQ(called.err, err) << TSMessageName(message);
+        EXPECT_EQ(called.err, err) << TSMessageName(TSMessage(message));
     }
     EXPECT_EQ(KQRefRelease(unit) | JQAppRefRelease(app), kNoErr);
 }

@@ -16,6 +16,7 @@
 #include "server/posted/PostedRefs.h"
 #include "server/properties/KQPropertyTable.h"
 #include "server/refs/KQRef.h"
+#include "server/refs/KQRef.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
 #include "support/FailingMemory.h"
@@ -35,7 +36,7 @@ namespace {
 class ReferencesRun : public RunningEngine {
 protected:
     // A reference to a unit of another application, which nobody else holds but by that one's own refnum.
-    void OpenElsewhere(uint32_t options)
+    void OpenElsewhere(KQRefOptions options)
     {
         Place("sum.kq");
         m_context = OpenGuestContext();
@@ -96,7 +97,7 @@ TEST_F(ReferencesRun, TheLastReferenceToARunningUnitSaysHowItCloses)
 {
     const PathRef path("/c/endless.kq", PathRef::kStringUnix);
     Place("endless.kq");
-    for (const uint32_t options : {uint32_t(kKQRefPromptAtClose), 0u}) {
+    for (const KQRefOptions options : {kKQRefPromptAtClose, kKQRefPlain}) {
         uint32_t ref = 0;
         ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = options}, &ref), kNoErr);
         Gexon* const unit = Find("/c/endless.kq");
@@ -277,7 +278,7 @@ TEST_F(ReferencesRun, StaticCallsOpenTheirUnitsFromAnyThread)
             for (int32_t round = 0; round < 4; round++) {
                 uint32_t ref = 0;
                 wrong += GetKQRefForStatKQRef(&clump, place, &ref, kStatKQRefReserves) != kNoErr || !ref;
-                wrong += StatKQRefReserve(&clump, &ref, 0, false) != kNoErr;
+                wrong += StatKQRefReserve(&clump, &ref, kStatKQRefPlain, false) != kNoErr;
                 wrong += KQRefDestroyMessage(ref) != kNoErr;
             }
             running--;
@@ -327,7 +328,8 @@ TEST_F(ReferencesRun, ProgramsNameTheirUnitAndItsControlsOnAnyThread)
 
 struct Ended {
     int32_t calls = 0, total = 0;
-    uint32_t ref = 0, reservation = 0;
+    uint32_t ref = 0;
+    KQRefReservation reservation = kKQRefFree;
 
     static void Call(ProxyCallerAsyncRef* call, void* userData)
     {
@@ -436,7 +438,7 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     Gexon* const other = Load("hello.kq");
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
-    const uint32_t options = kKQRefTrusted | kKQRefClonesHere;
+    const KQRefOptions options = kKQRefTrusted | kKQRefClonesHere;
     uint32_t first = 0, second = 0, untyped = 0;
     uint8_t text[256];
     unit->SetPurgeability(false);
@@ -474,7 +476,7 @@ TEST_F(ReferencesRun, PropertiesAreThoseOfTheUnitThatIsCalled)
     Place("sum.kq");
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
-    for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere)}) {
+    for (const KQRefOptions options : {kKQRefReserve, kKQRefReserve | kKQRefClonesHere}) {
         uint32_t ref = 0;
         ASSERT_EQ(KQRefGetByPath(app, &path, {.options = options | kKQRefTrusted}, &ref), kNoErr);
         LStrHandle name = nullptr;
@@ -665,7 +667,7 @@ TEST_F(ReferencesRun, WhatIsStillOpenEndsWithTheEngine)
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     uint32_t ref = 0;
     for (const char* file : {"/c/sum.kq", "/c/tally.kq"})
-        for (const uint32_t options : {uint32_t(kKQRefReserve), uint32_t(kKQRefReserve | kKQRefClonesHere), 0u}) {
+        for (const KQRefOptions options : {kKQRefReserve, kKQRefReserve | kKQRefClonesHere, kKQRefPlain}) {
             const PathRef path(file, PathRef::kStringUnix);
             EXPECT_EQ(KQRefGetByPath(app, &path, {.options = options | kKQRefTrusted}, &ref), kNoErr) << file << options;
         }

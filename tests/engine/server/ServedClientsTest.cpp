@@ -67,7 +67,7 @@ protected:
         const MgErr err = KQRefAttrVector(ref, {{&entry, 1}, kLocalCaller}, &outcome);
         return err ? err : outcome.error;
     }
-    static uint32_t Open(const char* file, uint32_t options = 0, MgErr expected = kNoErr)
+    static uint32_t Open(const char* file, KQRefOptions options = kKQRefPlain, MgErr expected = kNoErr)
     {
         const PathRef path(file, PathRef::kStringUnix);
         uint32_t ref = 0;
@@ -135,7 +135,7 @@ TEST_F(ServedClients, LeaveNothingOpenThatTheyDoNotWant)
 TEST_F(ServedClients, HaveInstancesOfTheirOwn)
 {
     Place("tally.kq");
-    for (const uint32_t more : {0u, uint32_t(kKQRefClonesHere)}) {
+    for (const KQRefOptions more : {kKQRefPlain, kKQRefClonesHere}) {
         const uint32_t first = Open("/c/tally.kq", kKQRefOwnChoiceOfDS | more), second = Open("/c/tally.kq", kKQRefOwnChoiceOfDS | more), shared = Open("/c/tally.kq");
         const auto run = [](uint32_t ref) {
             uint8_t waits = 0;
