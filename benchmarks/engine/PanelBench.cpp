@@ -38,7 +38,7 @@ public:
 
     void Say(int32_t opCode, uint32_t unit = 0, std::array<uint32_t, 7> args = {}, const std::string& data = "", uint32_t answers = 0)
     {
-        const FPHeader header{unit, m_sequence++, opCode, answers, 0, args, uint32_t(data.size())};
+        const FPHeader header{unit, m_sequence++, FPOpCode(opCode), answers, 0, args, uint32_t(data.size())};
         const std::string bytes = std::string(reinterpret_cast<const char*>(&header), sizeof header) + data;
         SocketSend(m_fd, bytes.data(), int32_t(bytes.size()));
     }

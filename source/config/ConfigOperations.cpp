@@ -26,9 +26,9 @@ void ConfigOperationsInterface::SetDefaultSectionName(const std::string& section
 
 // -- The preference file
 
-static MgErr TranslateIniError(int32_t status)
+static MgErr TranslateIniError(IniStatus status)
 {
-    static constexpr struct { int32_t status; MgErr err; } kErrors[] = {
+    static constexpr struct { IniStatus status; MgErr err; } kErrors[] = {
         {kIniOk, kNoErr},
         {kIniNoRoomErr, kFailureErr},
         {kIniCharacterSetErr, kNotSupportedErr},
@@ -107,7 +107,7 @@ template <class Edit> MgErr FQINIConfigOperations::Change(Edit edit)
     if (MgErr err = FNewDirAndParents(&m_folder))
         return err;
     const FolderLock lock(m_folder.ToString(PathRef::kStringUnix));
-    int32_t status = kIniChangedErr;
+    IniStatus status = kIniChangedErr;
     for (int32_t tries = 0; status == kIniChangedErr && tries < 10; tries++) {
         const MgErr err = RefreshFromFile();
         if (err && err != kNotFoundErr)

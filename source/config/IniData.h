@@ -165,7 +165,8 @@ struct IniFile {
     explicit IniFile(bool isSorted) : isSorted(isSorted) {}
 
     bool isSorted;
-    uint32_t readFlags = kIniReadDoubleQuotes, writeFlags = kIniWriteSpacedSeparator;
+    IniReadFlags readFlags = kIniReadDoubleQuotes;
+    IniWriteFlags writeFlags = kIniWriteSpacedSeparator;
     int32_t maxLineLength = 80;
     char splitChar = 0;
     IniContent content;

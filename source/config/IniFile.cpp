@@ -66,9 +66,9 @@ void IniText::AppendCopy(std::string_view part)
 IniFile* IniNew(bool sorted) { return new (std::nothrow) IniFile(sorted); }
 void IniDispose(IniFile* ini) { delete ini; }
 
-void IniSetReadFlags(IniFile* ini, uint32_t flags) { ini->readFlags = flags; }
+void IniSetReadFlags(IniFile* ini, IniReadFlags flags) { ini->readFlags = flags; }
 
-void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, uint32_t flags)
+void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, IniWriteFlags flags)
 {
     ini->maxLineLength = maxLineLength;
     ini->splitChar = splitChar;
@@ -155,7 +155,7 @@ static bool IsReadAsPiece(const IniFile* ini, std::string_view key)
     return number == 1 || (number >= 0 && ini->maxLineLength != -1);
 }
 
-int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value, bool quoted)
+IniStatus IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value, bool quoted)
 {
     if (!IsSectionName(section) || !IsKeyName(key) || !IsOneLine(value))
         return kIniBadTextErr;
@@ -165,7 +165,7 @@ int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view 
         return kIniNoNameErr;
     if (IsReadAsPiece(ini, key) && !IniKeyExists(ini, section, key))
         return kIniBadTextErr;
-    return WithIniMemory<int32_t>(kIniMemErr, [&] {
+    return WithIniMemory(kIniMemErr, [&] {
         IniText newValue = IniText::CopyOf(TrimIniText(value));
         IniSection* found = Sections(ini).Find(section);
         IniSection newSection(IniText::CopyOf(section));

@@ -7,6 +7,7 @@
 // Names are compared without regard to case and to blanks around them. Indexes count from 1. Texts that are given
 // out stay valid until the next change of the object. One thread at a time uses an object.
 #pragma once
+#include "core/Flags.h"
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -16,6 +17,7 @@ struct IniFile;
 
 enum IniStatus : int32_t {
     kIniOk = 0,
+    kIniIsChanged = 1,           // an answer, no error
     kIniNoRoomErr = -2,          // the limit of a line leaves no room for a value beside its key
     kIniCharacterSetErr = -3,    // the text is UTF-16 or UTF-32
     kIniNoPathErr = -4,          // nothing was loaded or saved yet
@@ -40,30 +42,33 @@ enum IniReadFlags : uint32_t {
     kIniReadLoose = 8,           // ":" separates too; keys before the first section are kept, in "(null)"
     kIniReadComments = 16,       // comments and lines that cannot be read are kept, unless the object is sorted
 };
+FLAGS(IniReadFlags)
 
 enum IniWriteFlags : uint32_t {
+    kIniWritePlain = 0,
     kIniWriteBOM = 1,
     kIniWriteSpacedSeparator = 8,  // "key = value"
     kIniWriteComments = 16,        // and zero bytes that were read: they still tell of what is lost
 };
+FLAGS(IniWriteFlags)
 
 IniFile* IniNew(bool sorted);  // null without memory; a sorted one keeps its names in order
 void IniDispose(IniFile* ini);
 struct IniDeletor { void operator()(IniFile* ini) const { IniDispose(ini); } };
 using IniFileHolder = std::unique_ptr<IniFile, IniDeletor>;
 
-void IniSetReadFlags(IniFile* ini, uint32_t flags);  // at first kIniReadDoubleQuotes
+void IniSetReadFlags(IniFile* ini, IniReadFlags flags);  // at first kIniReadDoubleQuotes
 // A longer line is split into "key Line0001=...", "key Line0002=..." and so on, behind a splitChar where there is
 // one; reading joins them again. -1: no limit. At first 80, 0, kIniWriteSpacedSeparator.
-void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, uint32_t flags);
+void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, IniWriteFlags flags);
 
-// These give 0 or an IniStatus. After an error the object and the file are as they were.
-int32_t IniLoadFile(IniFile* ini, const char* path);
+// After an error the object and the file are as they were.
+IniStatus IniLoadFile(IniFile* ini, const char* path);
 // Replaces the file in one step. kIniChangedErr: the file there is not the one last loaded or saved; load it first.
-int32_t IniSaveFile(IniFile* ini, const char* path);
-int32_t IniFileChanged(const IniFile* ini);  // 1: somebody else wrote the file since it was loaded or saved
-int32_t IniParse(IniFile* ini, std::string text);
-int32_t IniWriteBody(const IniFile* ini, std::string* text);  // appends
+IniStatus IniSaveFile(IniFile* ini, const char* path);
+IniStatus IniFileChanged(const IniFile* ini);  // kIniIsChanged: somebody else wrote the file since it was loaded or saved
+IniStatus IniParse(IniFile* ini, std::string text);
+IniStatus IniWriteBody(const IniFile* ini, std::string* text);  // appends
 
 int32_t IniGetNumSections(IniFile* ini);
 bool IniGetSectionAt(IniFile* ini, int32_t index, std::string_view* name);
@@ -76,9 +81,9 @@ bool IniGetValue(IniFile* ini, std::string_view section, std::string_view key, s
 // A power cut can leave zero bytes in a file. They end lines; whether the key, or the end of its value, may have stood in their place.
 bool IniMayLack(IniFile* ini, std::string_view section, std::string_view key);
 
-// Makes the section and the key when they are missing. 0 or an IniStatus. The value loses blanks at its ends.
-int32_t IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value,
-                       bool quoted = false);
+// Makes the section and the key when they are missing. The value loses blanks at its ends.
+IniStatus IniWriteString(IniFile* ini, std::string_view section, std::string_view key, std::string_view value,
+                         bool quoted = false);
 // False: there is nothing of that name, or no memory. The comments of what is removed stay.
 bool IniRenameSection(IniFile* ini, std::string_view section, std::string_view newName);
 bool IniRemoveSection(IniFile* ini, std::string_view section);

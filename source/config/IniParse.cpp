@@ -61,7 +61,7 @@ constexpr std::string_view kWideMarks[] = {"\xFF\xFE", "\xFE\xFF", {"\0\0\xFE\xF
 
 class IniParser {
 public:
-    IniParser(IniContent* content, uint32_t flags, bool keepsComments)
+    IniParser(IniContent* content, IniReadFlags flags, bool keepsComments)
         : m_content(content), m_flags(flags), m_keepsComments(keepsComments)
     {
     }
@@ -174,7 +174,7 @@ private:
     }
 
     IniContent* m_content;
-    const uint32_t m_flags;
+    const IniReadFlags m_flags;
     const bool m_keepsComments;
     IniSection* m_section = nullptr;
     std::vector<std::string_view> m_lines;
@@ -231,12 +231,12 @@ IniList<IniEntry> JoinContinuedValues(IniList<IniEntry>& keys)
 
 }  // namespace
 
-int32_t IniParse(IniFile* ini, std::string text)
+IniStatus IniParse(IniFile* ini, std::string text)
 {
     for (std::string_view mark : kWideMarks)
         if (text.starts_with(mark))
             return kIniCharacterSetErr;
-    return WithIniMemory<int32_t>(kIniMemErr, [&] {
+    return WithIniMemory(kIniMemErr, [&] {
         IniContent content{std::make_unique<const std::string>(std::move(text)), {}, {}};
         IniParser parser(&content, ini->readFlags, ini->readFlags & kIniReadComments && !ini->isSorted);
         parser.Parse(std::string_view(*content.text).substr(content.text->starts_with(kUTF8Mark) ? kUTF8Mark.size() : 0));

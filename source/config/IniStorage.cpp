@@ -6,7 +6,7 @@
 #include "files/paths/UnixPath.h"
 #include "platform/FileBytes.h"
 
-static int32_t StatusOf(MgErr err, int32_t otherwise)
+static IniStatus StatusOf(MgErr err, IniStatus otherwise)
 {
     switch (err) {
     case kNoErr: return kIniOk;
@@ -18,27 +18,27 @@ static int32_t StatusOf(MgErr err, int32_t otherwise)
     default: return otherwise;
     }
 }
-static int32_t StatusOfLastError(int32_t otherwise) { return StatusOf(ErrnoToMgErr(-1), otherwise); }
+static IniStatus StatusOfLastError(IniStatus otherwise) { return StatusOf(ErrnoToMgErr(-1), otherwise); }
 
 static IniFileStamp StampOf(const target::FileStatus& status)
 {
     return {status.modified, status.modifiedNanoseconds, status.size, status.id};
 }
 
-int32_t IniFileChanged(const IniFile* ini)
+IniStatus IniFileChanged(const IniFile* ini)
 {
     if (ini->path.empty())
         return kIniNoPathErr;
     target::FileStatus status;
     if (target::stat(ini->path.c_str(), &status) != 0)
         return kIniPathErr;
-    return StampOf(status) != ini->stamp;
+    return StampOf(status) == ini->stamp ? kIniOk : kIniIsChanged;
 }
 
 // -- Loading
 
 // A pipe in its place would never end. The size is that of a moment ago, so it only says how much to ask for.
-static int32_t ReadAll(const char* path, int64_t size, std::string* text)
+static IniStatus ReadAll(const char* path, int64_t size, std::string* text)
 {
     const int32_t descriptor = target::open(path, target::kReadOnly | target::kOnlyRegular, 0);
     if (descriptor < 0)
@@ -57,22 +57,22 @@ static int32_t ReadAll(const char* path, int64_t size, std::string* text)
     return count ? kIniReadErr : kIniOk;
 }
 
-int32_t IniLoadFile(IniFile* ini, const char* path)
+IniStatus IniLoadFile(IniFile* ini, const char* path)
 {
-    return WithIniMemory<int32_t>(kIniMemErr, [&] {
+    return WithIniMemory(kIniMemErr, [&] {
         // Looked at before it is read: what is written meanwhile then counts as a change.
         target::FileStatus fileStatus{};
         if (target::stat(path, &fileStatus) != 0)
             return StatusOfLastError(kIniReadErr);
         std::string text, newPath(path);
-        int32_t status = ReadAll(path, fileStatus.size, &text);
+        IniStatus status = ReadAll(path, fileStatus.size, &text);
         if (!status)
             status = IniParse(ini, std::move(text));
         if (status)
             return status;
         ini->path = std::move(newPath);
         ini->stamp = StampOf(fileStatus);
-        return int32_t(kIniOk);
+        return kIniOk;
     });
 }
 
@@ -81,14 +81,14 @@ int32_t IniLoadFile(IniFile* ini, const char* path)
 // Only over the version of the file that the object knows: another one holds what somebody else has written.
 static MgErr PutInPlace(const IniFile* ini, const std::string& path, FileReplacement* file)
 {
-    const bool isKnown = ini->path == path && IniFileChanged(ini) == 0;
+    const bool isKnown = ini->path == path && IniFileChanged(ini) == kIniOk;
     return isKnown ? file->Finish() : file->FinishAsNew();
 }
 
-static int32_t Save(IniFile* ini, std::string path)
+static IniStatus Save(IniFile* ini, std::string path)
 {
     std::string text(ini->writeFlags & kIniWriteBOM ? "\xEF\xBB\xBF" : "");
-    if (int32_t status = IniWriteBody(ini, &text))
+    if (const IniStatus status = IniWriteBody(ini, &text))
         return status;
     FileReplacement file(path);
     target::FileStatus written;
@@ -103,15 +103,15 @@ static int32_t Save(IniFile* ini, std::string path)
     if (!err)
         err = PutInPlace(ini, path, &file);
     if (err)
-        return err == kExistsErr ? int32_t(kIniChangedErr) : StatusOf(err, kIniWriteErr);
+        return err == kExistsErr ? kIniChangedErr : StatusOf(err, kIniWriteErr);
     ini->path = std::move(path);
     ini->stamp = StampOf(written);
     return kIniOk;
 }
 
-int32_t IniSaveFile(IniFile* ini, const char* path)
+IniStatus IniSaveFile(IniFile* ini, const char* path)
 {
     if (!path || !*path)
         return kIniPathErr;
-    return WithIniMemory<int32_t>(kIniMemErr, [&] { return Save(ini, path); });
+    return WithIniMemory(kIniMemErr, [&] { return Save(ini, path); });
 }

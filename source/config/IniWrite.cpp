@@ -11,13 +11,13 @@ public:
     {
     }
 
-    int32_t WriteAll()
+    IniStatus WriteAll()
     {
         bool isPreviousFromFile = false;
         for (const IniSection& section : m_ini->content.sections) {
             if (m_writesComments && isPreviousFromFile && !section.isFromFile)
                 Line({});
-            if (int32_t status = Write(section))
+            if (IniStatus status = Write(section))
                 return status;
             isPreviousFromFile = section.isFromFile;
         }
@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    int32_t Write(const IniSection& section)
+    IniStatus Write(const IniSection& section)
     {
         const bool isNamed = !SameIniName(section.name, kIniNoSection);
         if (isNamed) {
@@ -35,7 +35,7 @@ private:
         }
         for (const IniEntry& key : section.keys) {
             Comments(key.comments);
-            if (int32_t status = Write(key))
+            if (IniStatus status = Write(key))
                 return status;
         }
         // The empty lines of a file that was read are among its comments.
@@ -44,7 +44,7 @@ private:
         return kIniOk;
     }
 
-    int32_t Write(const IniEntry& key)
+    IniStatus Write(const IniEntry& key)
     {
         const std::string_view quote(&key.quote, key.quote ? 1 : 0);
         const std::string_view name = key.name, value = key.value;
@@ -55,7 +55,7 @@ private:
         return kIniOk;
     }
 
-    int32_t WriteSplit(const IniEntry& key, std::string_view quote)
+    IniStatus WriteSplit(const IniEntry& key, std::string_view quote)
     {
         constexpr int32_t kNumberedName = 12;  // " Line0001" and the longer separator
         const std::string_view name = key.name;
@@ -118,7 +118,7 @@ private:
 
 }  // namespace
 
-int32_t IniWriteBody(const IniFile* ini, std::string* text)
+IniStatus IniWriteBody(const IniFile* ini, std::string* text)
 {
-    return WithIniMemory<int32_t>(kIniMemErr, [&] { return IniWriter(ini, text).WriteAll(); });
+    return WithIniMemory(kIniMemErr, [&] { return IniWriter(ini, text).WriteAll(); });
 }

@@ -18,9 +18,9 @@ struct DebugMethod::Kind {
 };
 
 static constexpr DebugMethod::Kind kKinds[] = {  // ORDER DEBUGMETHODS
-    {kChangeUserBreakPoints, 3, 0b111, [](State& state, const Words& words) { state.ChangeUserBreakPoints(words[0], uint8_t(words[1]), words[2]); },
+    {kChangeUserBreakPoints, 3, 0b111, [](State& state, const Words& words) { state.ChangeUserBreakPoints(words[0], NodeDebugFlags(uint8_t(words[1])), words[2]); },
      "ChangeUserBreakPoints(idx=$0, m_val=#1, m_set=$2)"},
-    {kChangeDebugState, 2, 0b11, [](State& state, const Words& words) { state.ChangeDebugState(uint32_t(words[0]), words[1]); },
+    {kChangeDebugState, 2, 0b11, [](State& state, const Words& words) { state.ChangeDebugState(DebugStateBits(uint32_t(words[0])), words[1]); },
      "ChangeDebugState(idx=$0, m_set=$1)"},
     {kFire, 0, 0, [](State& state, const Words& words) { state.Fire(words); }, nullptr},
     {kEnQPendingNode, 0, 0, nullptr, "EnPendingNode(pNode->qeIndex =$0)"},
@@ -36,7 +36,7 @@ static constexpr DebugMethod::Kind kKinds[] = {  // ORDER DEBUGMETHODS
 static_assert(std::size(kKinds) == kSetOpenFPWhenSteppedIn - kChangeUserBreakPoints + 1);
 
 DebugMethod::DebugMethod(DebugMethodID id, Words words, uint32_t flags)
-    : AsyncMethod(id, flags), m_kind(kKinds[id - kChangeUserBreakPoints]), m_words(std::move(words))
+    : AsyncMethod(id, RMethodFlags(flags)), m_kind(kKinds[id - kChangeUserBreakPoints]), m_words(std::move(words))
 {
     if (id != kFire)
         m_words.resize(m_kind.words);

@@ -12,15 +12,15 @@
 using namespace fq::jq::remoteobject;
 
 DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model)
-    : ISetDebuggerState(rDomain, isServer), m_unit(unit), m_flags(model ? model->Flags() : 0), m_marks(model ? model->CopyMarks() : Marks())
+    : ISetDebuggerState(rDomain, isServer), m_unit(unit), m_flags(model ? model->Flags() : kDebugOff), m_marks(model ? model->CopyMarks() : Marks())
 {
 }
 
-void DebuggerState::ChangeDebugState(uint32_t bits, bool on)
+void DebuggerState::ChangeDebugState(DebugStateBits bits, bool on)
 {
     bits &= kDebugPaused | kDebugStepping | kDebugHiliting;  // nobody would take off others that somebody sends
-    const uint32_t old = on ? m_flags.fetch_or(bits) : m_flags.fetch_and(~bits);
-    const uint32_t now = on ? old | bits : old & ~bits;
+    const auto old = DebugStateBits(on ? m_flags.fetch_or(bits) : m_flags.fetch_and(~bits));
+    const DebugStateBits now = on ? old | bits : old & ~bits;
     if (!(old & kDebugPaused) && now & kDebugPaused)
         Raise(DbgEvent_KQPaused(m_unit));
     else if (old & kDebugPaused && !(now & kDebugPaused))
@@ -50,7 +50,7 @@ CountedPtr<PendingNode> DebuggerState::FirstPendingNode(int32_t nodeToReport) co
 // one that somebody steps into, has nobody; nor has a clone, whose marks come from its original.
 bool DebuggerState::HoldsNodes() const
 {
-    constexpr uint8_t kAnyMark = 0xFF;
+    constexpr auto kAnyMark = NodeDebugFlags(0xFF);
     return IsObserved() || (!WasObserved() && !ExecUnits().IsCloneKQ(m_unit) && (Flags() || HasMarks(kAnyMark)));
 }
 

@@ -7,7 +7,7 @@
 #include "debugger/ISetDebuggerState.h"
 #include "exec/interfaces/IDebuggee.h"
 
-constexpr uint8_t kBreakPoints = kNodeSignalBreak | kNodeBreak;
+constexpr NodeDebugFlags kBreakPoints = kNodeSignalBreak | kNodeBreak;
 
 class DebuggerState final : public ISetDebuggerState {
 public:
@@ -15,14 +15,14 @@ public:
     DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model = nullptr);
 
     // -- DebugStateBits
-    uint32_t Flags() const { return m_flags; }
-    void ShowFlags(uint32_t bits, bool on) { on ? m_flags |= bits : m_flags &= ~bits; }  // nobody hears of it
+    DebugStateBits Flags() const { return DebugStateBits(m_flags.load()); }
+    void ShowFlags(DebugStateBits bits, bool on) { on ? m_flags |= bits : m_flags &= ~bits; }  // nobody hears of it
 
     // -- Marks: NodeDebugFlags
     MgErr KQInitProcStage(int32_t nodes);  // none is marked. kMemErr: there are none
     int32_t CountNodes() const;            // and one more, which is none
-    bool HasMark(int32_t node, uint8_t flags) const;
-    bool HasMarks(uint8_t flags) const;    // on any node
+    bool HasMark(int32_t node, NodeDebugFlags flags) const;
+    bool HasMarks(NodeDebugFlags flags) const;  // on any node
 
     // -- Held nodes
     using Nodes = std::vector<CountedPtr<PendingNode>>;
@@ -52,8 +52,8 @@ public:
 
     // -- Methods
     void SetServerRef(uint32_t ref) override;  // a mirror without server forgets the held nodes
-    void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) override;
-    void ChangeDebugState(uint32_t bits, bool on) override;
+    void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) override;
+    void ChangeDebugState(DebugStateBits bits, bool on) override;
     void Fire(const std::vector<int32_t>& elements) override;
     void EnQPendingNode(const CountedPtr<PendingNode>& node) override;
     void ShowBreakNodeIdx(int32_t node, int32_t isNode) override;
@@ -69,8 +69,8 @@ private:
     };
 
     Marks CopyMarks() const;
-    void ChangeMarks(int32_t node, uint8_t flags, bool on);  // under the lock, so both places have the same order of changes
-    void SetMarks(int32_t node, uint8_t marks);              // which of them are on. Under the lock
+    void ChangeMarks(int32_t node, NodeDebugFlags flags, bool on);  // under the lock, so both places have the same order of changes
+    void SetMarks(int32_t node, NodeDebugFlags marks);       // which of them are on. Under the lock
     bool TakeMarks(const Marks& marks, bool merge);
     bool IsExpected(int32_t element);       // once. Under the lock
     void Insert(const CountedPtr<PendingNode>& node);

@@ -1,11 +1,14 @@
 // A unit's debugger state as an object that others observe: what may change in it, and how they hear of it. Each change is a
 // method of DebugMethods.h, which is committed: it runs here, and goes to everybody who observes.
 #pragma once
+#include "core/Flags.h"
 #include "core/threads/Lock.h"
 #include "debugger/PendingNode.h"
+#include "exec/interfaces/IDebuggee.h"
 #include "objects/remote/RemoteObj.h"
 
-enum DebugStateBits : uint32_t { kDebugPaused = 1, kDebugStepping = 2, kDebugHiliting = 4 };
+enum DebugStateBits : uint32_t { kDebugOff = 0, kDebugPaused = 1, kDebugStepping = 2, kDebugHiliting = 4 };
+FLAGS(DebugStateBits)
 
 class ISetDebuggerState : public fq::jq::remoteobject::RemoteObj {
 public:
@@ -29,8 +32,8 @@ public:
     void CommitMethod(const fq::jq::remoteobject::AsyncMethod& method);
 
     // -- What the methods do. Numbers of nodes are those of IDebugger
-    virtual void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) = 0;
-    virtual void ChangeDebugState(uint32_t bits, bool on) = 0;
+    virtual void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) = 0;
+    virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
     virtual void Fire(const std::vector<int32_t>& elements) = 0;  // they run on
     virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;
     virtual void ShowBreakNodeIdx(int32_t node, int32_t isNode) = 0;

@@ -33,12 +33,12 @@ template <class Change> void KQDebugger::Commit(DebugMethodID id, std::initializ
     Surely([&] { change(); });
 }
 
-void KQDebugger::ChangeDebugState(uint32_t bits, bool on)
+void KQDebugger::ChangeDebugState(DebugStateBits bits, bool on)
 {
     Commit(kChangeDebugState, {int32_t(bits), on}, [&] { m_state.ChangeDebugState(bits, on); });
 }
 
-void KQDebugger::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on)
+void KQDebugger::ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on)
 {
     Commit(kChangeUserBreakPoints, {node, flags, on}, [&] { m_state.ChangeUserBreakPoints(node, flags, on); });
 }

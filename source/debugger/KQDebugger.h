@@ -75,8 +75,8 @@ public:
     void SubKQCall(bool entering, int32_t callerNode, uint32_t callerID) override;
 
 protected:
-    void ChangeDebugState(uint32_t bits, bool on) override;
-    void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) override;
+    void ChangeDebugState(DebugStateBits bits, bool on) override;
+    void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) override;
     fq::jq::remoteobject::TxBuilder& Transactions() override { return m_state.Transactions(); }
 
 private:

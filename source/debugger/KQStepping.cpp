@@ -8,7 +8,7 @@ using namespace fq::jq::remoteobject;
 
 void KQStepping::ChgDSNodeDBGFlagsFlags(int32_t node, int32_t flags, bool on)
 {
-    ChangeUserBreakPoints(node, uint8_t(flags), on);
+    ChangeUserBreakPoints(node, NodeDebugFlags(uint8_t(flags)), on);
     const bool isShared = flags == kNodeSignalBreak || flags == kNodeBreak;
     if (!isShared || !m_unit->HasClones())
         return;

@@ -2,6 +2,7 @@
 // one transaction for those who mirror the debugger's state.
 #pragma once
 #include "debugger/ISetDebuggerState.h"
+#include "exec/interfaces/IDebuggee.h"
 
 class KQStepping : public IDebugger {
 public:
@@ -15,8 +16,8 @@ public:
 
 protected:
     // The debugger's state, and what it shows.
-    virtual void ChangeDebugState(uint32_t bits, bool on) = 0;
-    virtual void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) = 0;
+    virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
+    virtual void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) = 0;
     virtual fq::jq::remoteobject::TxBuilder& Transactions() = 0;
 
     Gexon* const m_unit;

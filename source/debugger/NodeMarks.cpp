@@ -5,8 +5,8 @@
 #include "exec/interfaces/IExecKQ.h"
 #include <algorithm>
 
-constexpr uint8_t kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
-constexpr uint8_t kAllMarks = kPeoplesMarks | kNodeTempBreak | kNodePause | kNodePauseLater;
+constexpr NodeDebugFlags kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
+constexpr NodeDebugFlags kAllMarks = kPeoplesMarks | kNodeTempBreak | kNodePause | kNodePauseLater;
 
 MgErr DebuggerState::KQInitProcStage(int32_t nodes)
 {
@@ -28,19 +28,19 @@ int32_t DebuggerState::CountNodes() const
     return int32_t(m_marks.size());
 }
 
-bool DebuggerState::HasMark(int32_t node, uint8_t flags) const
+bool DebuggerState::HasMark(int32_t node, NodeDebugFlags flags) const
 {
     const std::lock_guard lock(m_lock);
     return 0 < node && node < int32_t(m_marks.size()) && m_marks[node] & flags;
 }
 
-bool DebuggerState::HasMarks(uint8_t flags) const
+bool DebuggerState::HasMarks(NodeDebugFlags flags) const
 {
     const std::lock_guard lock(m_lock);
     return !m_marks.empty() && std::any_of(m_marks.begin() + 1, m_marks.end(), [=](uint8_t mark) { return mark & flags; });
 }
 
-void DebuggerState::ChangeMarks(int32_t node, uint8_t flags, bool on)
+void DebuggerState::ChangeMarks(int32_t node, NodeDebugFlags flags, bool on)
 {
     flags &= kAllMarks;  // nobody would take off others that somebody sends
     const int32_t count = int32_t(m_marks.size());
@@ -51,13 +51,13 @@ void DebuggerState::ChangeMarks(int32_t node, uint8_t flags, bool on)
         Component<IDebuggee>::Get().ChangeNodeDebugSettings(header, node, flags, on);
 }
 
-void DebuggerState::SetMarks(int32_t node, uint8_t marks)
+void DebuggerState::SetMarks(int32_t node, NodeDebugFlags marks)
 {
     ChangeMarks(node, marks, true);
     ChangeMarks(node, kPeoplesMarks & ~marks, false);
 }
 
-void DebuggerState::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on)
+void DebuggerState::ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on)
 {
     const std::lock_guard lock(m_lock);
     ChangeMarks(node, flags, on);
@@ -78,9 +78,9 @@ bool DebuggerState::TakeMarks(const Marks& marks, bool merge)
     }
     for (int32_t node = 1; node < int32_t(marks.size()); node++)
         if (merge)
-            ChangeMarks(node, marks[node] & kBreakPoints, true);
+            ChangeMarks(node, NodeDebugFlags(marks[node] & kBreakPoints), true);
         else
-            SetMarks(node, marks[node]);
+            SetMarks(node, NodeDebugFlags(marks[node]));
     return true;
 }
 
@@ -99,7 +99,7 @@ bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, B
             return false;
         }
         for (int32_t node = 1; node < int32_t(theirs.size()); node++)
-            for (const uint8_t flag : {kNodeBreak, kNodeSignalBreak})
+            for (const NodeDebugFlags flag : {kNodeBreak, kNodeSignalBreak})
                 if (const bool on = theirs[node] & flag; (theirs[node] ^ m_marks[node]) & flag && (on || replace))
                     changes.push_back({node, on, flag == kNodeBreak});
         if (changes.empty())
@@ -107,7 +107,7 @@ bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, B
         for (const Change& change : changes)
             ChangeMarks(change.node, change.isNode ? kNodeBreak : kNodeSignalBreak, change.on);
         for (int32_t node = 1; replace && !tell && node < int32_t(theirs.size()); node++)
-            SetMarks(node, theirs[node]);  // steps and highlights, too
+            SetMarks(node, NodeDebugFlags(theirs[node]));  // steps and highlights, too
         m_caller = {};
     }
     for (const Change& change : changes)

@@ -37,7 +37,8 @@ static thread_local bool gInDbgInfoProcess, gInDBPrintf;
 // What was reported before the switches were read.
 struct EarlyReport {
     const char* file;
-    int32_t line, level;
+    int32_t line;
+    _DebugOutputLevel level;
     std::string text;
 };
 static std::vector<EarlyReport>& EarlyReports()
@@ -58,16 +59,16 @@ static std::optional<std::string> gCache;
 
 namespace {
 
-const char* LevelName(int32_t level)
+const char* LevelName(_DebugOutputLevel level)
 {
     static constexpr const char* kNames[] = {"DPrintf", "Unknown", "DWarnInternal", "DWarn", "DAbort"};
-    return level >= 0 && level < int32_t(std::size(kNames)) ? kNames[level] : "Unknown";
+    return level >= kDPrintf && level < int32_t(std::size(kNames)) ? kNames[level] : "Unknown";
 }
 
 // A message with the texts that are made of it, each once it is needed.
 class DbgInfoMessage {
 public:
-    DbgInfoMessage(const char* text, const char* file, int32_t line, int32_t level)
+    DbgInfoMessage(const char* text, const char* file, int32_t line, _DebugOutputLevel level)
         : m_text(text), m_file(file), m_line(line), m_level(level)
     {
     }
@@ -89,7 +90,7 @@ private:
     const char* m_text;
     const char* m_file;
     int32_t m_line;
-    int32_t m_level;
+    _DebugOutputLevel m_level;
     uint8_t m_location[256] = {};
     uint8_t m_description[256] = {};
 };
@@ -104,7 +105,7 @@ bool Contains(CPStrHandle texts, ConstPStr message)
 
 class DbgInfo {
 public:
-    DbgInfo(const char* file, int32_t line, const char* rcsid, int32_t level)
+    DbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel level)
         : m_file(file), m_line(line), m_rcsid(rcsid), m_level(level)
     {
     }
@@ -130,7 +131,7 @@ private:
     const char* m_file;
     int32_t m_line;
     const char* m_rcsid;
-    int32_t m_level;
+    _DebugOutputLevel m_level;
 };
 
 bool DbgInfo::IsFailure() const
@@ -316,13 +317,13 @@ void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutput
 }
 
 // They show the whole line themselves, once, and a DebugStream would cut it.
-static void LogWithoutEcho(const std::string& line, int32_t severity)
+static void LogWithoutEcho(const std::string& line, _DebugOutputLevel severity)
 {
     const Temporarily quiet(&gEchoes, false);
     DbgOutput(_fileName_, __LINE__, _rcsid_, severity, line.c_str());
 }
 
-void TellUser(const std::string& line, int32_t severity)
+void TellUser(const std::string& line, _DebugOutputLevel severity)
 {
     LogWithoutEcho(line, severity);
     const ThMutexHolder lock(gDbgRights);

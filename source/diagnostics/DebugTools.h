@@ -48,7 +48,7 @@ void CallDbgInfo(const char* file, int32_t line, const char* rcsid, _DebugOutput
 // Lines for the person who has started the engine; they are in the log, too. What concerns whoever runs programs comes by the error
 // stream, where the programs' own lines are. What the engine says of itself, such as its version, comes by the output: who wants to see
 // programs alone can do without.
-void TellUser(const std::string& line, int32_t severity);
+void TellUser(const std::string& line, _DebugOutputLevel severity);
 void Announce(const std::string& line);
 
 extern "C" {  // external code calls these by name

@@ -124,7 +124,7 @@ void EventLoggingUninit()
     EventLoggingLock lock;
     if (!lock)
         return;
-    EventLoggingEnable(0);
+    EventLoggingEnable(false);
     gThreadLoggingEnabled = 0;
     DeleteLog();
     wvLogListDelete(wvCurrentLogListGet());
@@ -152,12 +152,12 @@ void EventLoggingConfigure(int32_t wasTracing, int32_t unitTracing, int32_t thre
     }
 }
 
-void EventLoggingEnable(int32_t on)
+void EventLoggingEnable(bool on)
 {
     EventLoggingLock lock;
     if (!lock)
         return;
-    if (gLoggingEnabled == (on != 0))
+    if (gLoggingEnabled == (on != false))
         return;
     if (on) {
         StartStopEventLog(true);

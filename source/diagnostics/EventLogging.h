@@ -13,7 +13,7 @@ void EventLoggingUninit();
 // bufferSize, which may be null, is the size that is asked for in bytes, at least 65536, and gives the one in effect:
 // it is fixed once there is a log.
 void EventLoggingConfigure(int32_t wasTracing, int32_t unitTracing, int32_t threadTracing, int32_t* bufferSize);
-void EventLoggingEnable(int32_t on);  // starts or stops recording
+void EventLoggingEnable(bool on);     // starts or stops recording
 void EventLoggingLogThreadInfo();     // records the table of tasks
 
 enum EventLoggingEvent : uint32_t {

@@ -38,11 +38,11 @@ static ApplicationStrings& Messages()
     return messages;
 }
 
-void MMShowMemFullInfo(int32_t text)
+void MMShowMemFullInfo(MemFullText text)
 {
     if (!gPending.exchange(0))
         return;
-    if (text < 0)
+    if (text < kMemFullGeneral)
         DBG_REPORT(kDAbort, "MMShowMemFullInfo : strID < 0");
     ConstPStr message = Messages().Text(text);
     if (!message)

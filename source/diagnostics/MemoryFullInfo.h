@@ -10,6 +10,6 @@ int32_t MMGetMemFullInfo(uint32_t* size);  // 1: a failure waits; size may be nu
 
 // Shows one of the six texts of the application, on the debug stream and as an alert, if a failure waits.
 enum MemFullText : int32_t { kMemFullGeneral = 0, kMemFullProbe = 3 };
-void MMShowMemFullInfo(int32_t text);
+void MMShowMemFullInfo(MemFullText text);
 
 IServiceObject* GetMemFullInfoStringsService();  // asks the application for the texts

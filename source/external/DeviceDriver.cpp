@@ -15,7 +15,7 @@ static MgErr OpenIn(const PathRef& folder, ConstPStr name, int32_t* file, QuadCh
 {
     PathRef path(folder);
     MgErr err = path.TryAppend(StdStringFromPStr(name));
-    return err ? err : ROpenFile(&path, 1, file, type, nullptr);
+    return err ? err : ROpenFile(&path, kFMReadOnly, file, type, nullptr);
 }
 
 static MgErr OpenDriverFile(ConstPStr name, int32_t* file, QuadChar* type)

@@ -123,7 +123,7 @@ int32_t RTProtocolInterface::RJQUQSynchronize(DataSpace* dataSpace, int32_t elem
 IRTProtocol* GetRTProtocolInterface() { return GetModularizationInterface<RTProtocolInterface>(); }
 
 static struct : IStatechartHost {
-    MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted) override
+    MgErr PostStatechartMessage(Gexon* unit, RTOpCode op, const std::string& session, int32_t a, int32_t b, bool* posted) override
     {
         DataSpace* const dataSpace = unit ? unit->m_execution.DataBlock() : nullptr;
         return dataSpace ? SendStatechartMessage(dataSpace, op, session, a, b, posted) : kNoErr;

@@ -72,7 +72,7 @@ MgErr KQRF::OpenConglomerate()
     MgErr err = ZUncompressDataChecked(packed, &image);
     RRelease(packed);
     if (!err)
-        err = ROpenMemFile(image, 1, &m_conglomerate, nullptr, nullptr);
+        err = ROpenMemFile(image, kFMReadOnly, &m_conglomerate, nullptr, nullptr);
     if (err) {
         DSDisposeHandle(image);
         m_conglomerate = 0;

@@ -225,7 +225,7 @@ private:
 
 static bool IsByName(const HostAccessEntry& entry)
 {
-    const uint32_t kind = entry.kind & kAccessKindMask;
+    const AccessKind kind = entry.kind & kAccessKindMask;
     return kind == kHostName || kind == kHostDomain;
 }
 
@@ -238,7 +238,7 @@ static bool Decides(Peer& peer, const HostAccessEntry& entry, bool strict)
 // Nothing: an entry by name may decide otherwise. A name can take long to look up, and perhaps nobody answers for it.
 static std::optional<const HostAccessEntry*> FindWithoutNames(UHandle list, uint32_t ip, bool strict)
 {
-    const auto says = [](const HostAccessEntry* entry) { return entry ? entry->kind & (kAccessAllowed | kAccessControls) : 0; };
+    const auto says = [](const HostAccessEntry* entry) { return entry ? entry->kind & (kAccessAllowed | kAccessControls) : AccessKind(); };
     Peer peer(ip);
     const auto entries = EntriesOf<HostAccessEntry>(list);
     const auto found = std::find_if(entries.rbegin(), entries.rend(), [&](const auto& entry) { return !IsByName(entry) && Decides(peer, entry, strict); });

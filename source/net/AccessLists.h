@@ -9,6 +9,7 @@
 // Blanks around a pattern don't count, and an empty one says nothing. One that can't be used lets nobody in; where it was to refuse, it
 // refuses whomever no later one allows.
 #pragma once
+#include "core/Flags.h"
 #include "core/threads/Lock.h"
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
@@ -31,15 +32,16 @@ enum AccessKind : uint32_t {
     kAccessAllowed = 0x20000,
     kAccessControls = 0x40000,
 };
+FLAGS(AccessKind)
 
 struct HostAccessEntry {
-    uint32_t kind;  // AccessKind, with flags
+    AccessKind kind;
     uint32_t mask, ip;
     uint8_t text[256];
 };
 
 struct UnitAccessEntry {
-    uint32_t kind;
+    AccessKind kind;
     uint8_t text[256];
     uint32_t level;
 };

@@ -139,7 +139,7 @@ void SendRequestStateMachine::Start(uint32_t host, RequestDone done)
     addr.ip = host;
     addr.port = gServiceLocatorPort;
     const MgErr err = NCConnectLow(nullptr, &addr, Continue<&SendRequestStateMachine::AfterConnect>, Self(), m_timer.TimeLeft(), &m_conn, 0,
-                                   nullptr, 1);
+                                   nullptr, true);
     if (err != kInProgressErr)
         AfterConnect(err, 0);
 }

@@ -148,7 +148,7 @@ MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly)
     }
 }
 
-MgErr NCAddrToStr(const NCAddr* addr, PStr text, int32_t numericOnly)
+MgErr NCAddrToStr(const NCAddr* addr, PStr text, bool numericOnly)
 {
     return addr->kind == kIPAddr ? NCIPToStr2(addr->ip, text, numericOnly) : kArgErr;
 }

@@ -6,7 +6,7 @@
 enum NCAddrKind : uint32_t { kIPAddr, kInfraredAddr, kOtherAddr };  // connections are made for the first only
 
 struct NCAddr {
-    uint32_t kind;
+    NCAddrKind kind;
     union {
         struct {
             uint32_t unused;
@@ -54,4 +54,4 @@ bool NCHasToLookUp(ConstPStr host);  // others are asked for it, which may take 
 
 // The host's name, or the number where it has none or is not wanted. 256 bytes.
 MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly);
-MgErr NCAddrToStr(const NCAddr* addr, PStr text, int32_t numericOnly);  // kArgErr: no IPv4 address
+MgErr NCAddrToStr(const NCAddr* addr, PStr text, bool numericOnly);  // kArgErr: no IPv4 address

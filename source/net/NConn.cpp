@@ -122,7 +122,7 @@ void NCPutOffSeen()
         Occur(gPoll);
 }
 
-void NetLoopEvent(uint32_t cookie, uint32_t events)
+void NetLoopEvent(uint32_t cookie, NotifyEvents events)
 {
     {
         ThMutexHolder lock(gNCRights);
@@ -269,7 +269,7 @@ MgErr NCSetConnCleanUpCallBack(uint32_t cookie, NCCleanUpProc proc, uint32_t arg
     return kNoErr;
 }
 
-MgErr NCSetOption(uint32_t cookie, uint32_t option, const int32_t* value)
+MgErr NCSetOption(uint32_t cookie, NCOption option, const int32_t* value)
 {
     ThMutexHolder lock(gNCRights);
     const NConnInfo* conn = FindConn(cookie);

@@ -30,7 +30,7 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, const uint32_t*
     return err == kInProgressErr ? kFailureErr : err;
 }
 
-MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* cookie, int32_t monitorThread)
+MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* cookie, bool monitorThread)
 {
     if (!cookie || !local) {
         DBG_REPORT(kDWarnInternal, "NCMulticastConnect: nc and srcAddr must both be non-null");

@@ -100,7 +100,7 @@ MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation)
     return err;
 }
 
-void EndOperation(Operation& place, uint32_t what, MgErr err)
+void EndOperation(Operation& place, NCEventKind what, MgErr err)
 {
     if (!place)
         return;

@@ -6,6 +6,7 @@
 #include "core/threads/ThMutex.h"
 #include "net/JQSocket.h"
 #include "net/NConn.h"
+#include "net/SocketMonitor.h"
 #include <array>
 #include <cerrno>
 #include <deque>
@@ -24,7 +25,7 @@ struct NCParamBlock {
     uint32_t conn = 0;
     NCCallback callback = nullptr;
     bool monitorThread = false;
-    uint32_t mode = kReadAll;
+    NCReadMode mode = kReadAll;
     NCEvt::Transfer datagram{};  // its event has no room for the buffer
     int32_t timeoutMs = -1;
     uint32_t deadline = 0;  // on the MilliSecs clock, with a limit above 0
@@ -140,7 +141,7 @@ void KeepSpare(Operation over);
 void DropSpares();
 // Lets an operation that could not finish at once wait in its place: kInProgressErr. Else it is gone, as its error says.
 MgErr WaitFor(NConnInfo& conn, Operation& place, Operation operation);
-void EndOperation(Operation& place, uint32_t what, MgErr err);  // its callback is due; without one nothing happens
+void EndOperation(Operation& place, NCEventKind what, MgErr err);  // its callback is due; without one nothing happens
 
 [[nodiscard]] MgErr WatchForClients(const NConnInfo& listener);
 void HandleNetEvent(NConnInfo& conn);  // may close it
@@ -154,7 +155,7 @@ MgErr ReceiveDatagram(NConnInfo& conn, NCParamBlock& block);
 // What a read whose time is up may not deliver is the next one's. kNetTimeoutErr, or kMemErr: bytes are lost.
 MgErr GiveUpReading(NConnInfo& conn, NCParamBlock& block);
 
-void NetLoopEvent(uint32_t conn, uint32_t events);  // the monitor calls it
+void NetLoopEvent(uint32_t conn, NotifyEvents events);  // the monitor calls it
 
 // A stream of the main loop wants to read: whoever looks after those tells once when it can. kMemErr, kFailureErr.
 [[nodiscard]] MgErr WatchForMain(const NConnInfo& conn);

@@ -39,7 +39,7 @@ static MgErr Listen(NConnInfo& conn, const NCAddr& addr, uint16_t* port)
     return ChangeNotify(NetLoopEvent, conn.cookie, kWatchRead);
 }
 
-MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* cookie, int32_t monitorThread, uint16_t* port)
+MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* cookie, bool monitorThread, uint16_t* port)
 {
     return OpenWith(cookie, kListener, monitorThread, [&](NConnInfo& conn) { return Listen(conn, *addr, port); });
 }
@@ -106,7 +106,7 @@ static MgErr Connect(NConnInfo& conn, const NCAddr* local, const NCAddr& remote,
 }
 
 MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callback, uint32_t refcon, int32_t timeoutMs, uint32_t* cookie,
-                   uint32_t, uint16_t* port, int32_t monitorThread)
+                   uint32_t, uint16_t* port, bool monitorThread)
 {
     if (timeoutMs < -1 || (remote && timeoutMs && !callback))
         return kArgErr;

@@ -165,7 +165,7 @@ struct TransferRequest {
     int32_t timeoutMs;
     NCCallback callback;
     uint32_t refcon;
-    uint32_t mode;
+    NCReadMode mode;
     const uint8_t* stopMark;
 };
 }  // namespace
@@ -228,7 +228,7 @@ static MgErr Transfer(uint32_t cookie, const TransferRequest& request, bool isWr
     return err;
 }
 
-MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t mode,
+MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCReadMode mode,
                   const uint8_t* stopMark)
 {
     return Guarded<&Transfer, kErrorCode>(conn, {buf, count, timeoutMs, callback, refcon, mode, stopMark}, false);

@@ -8,7 +8,7 @@
 
 static std::atomic<int32_t> gNCCallbackDebugging;
 int32_t NCGetCallbackDebugging() { return gNCCallbackDebugging; }
-void NCSetCallbackDebugging(int32_t on) { gNCCallbackDebugging = on; }
+void NCSetCallbackDebugging(bool on) { gNCCallbackDebugging = on; }
 
 struct ErrorOfSocket {
     int32_t systemError;

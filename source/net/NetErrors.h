@@ -7,4 +7,4 @@ MgErr SockToMgErr(int32_t systemError);
 
 // Writes every error of the system to the debug stream, but that an operation goes on.
 int32_t NCGetCallbackDebugging();
-void NCSetCallbackDebugging(int32_t on);
+void NCSetCallbackDebugging(bool on);

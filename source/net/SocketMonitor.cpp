@@ -206,7 +206,7 @@ void Monitor::Report()
             wait.read = wait.write = wait.isBad = false;
             continue;
         }
-        uint32_t events = wait.canRead * uint32_t(kCanRead) | wait.canWrite * uint32_t(kCanWrite);
+        auto events = NotifyEvents(wait.canRead * uint32_t(kCanRead) | wait.canWrite * uint32_t(kCanWrite));
         wait.read &= !wait.canRead;
         wait.write &= !wait.canWrite;
         wait.canRead = wait.canWrite = false;

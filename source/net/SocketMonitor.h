@@ -4,10 +4,12 @@
 // Any thread may ask. The procedure runs on the monitor's thread, without any lock; it may still be called once for a
 // socket that has just been taken off, so its argument is a number that can be looked up, not an address.
 #pragma once
+#include "core/Flags.h"
 #include "core/MgErr.h"
 
 enum NotifyEvents : uint32_t { kCanRead = 1, kCanWrite = 2, kTimeHasCome = 8 };
-using NotifyProc = void (*)(uint32_t arg, uint32_t events);
+FLAGS(NotifyEvents)
+using NotifyProc = void (*)(uint32_t arg, NotifyEvents events);
 enum NotifyOp { kWatchRead, kWatchWrite, kIgnoreRead, kIgnoreWrite };
 
 [[nodiscard]] MgErr InitNotify();  // kMemErr

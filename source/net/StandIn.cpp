@@ -83,7 +83,7 @@ static MgErr ReadAheadOf(NConnInfo& conn)
     return kNoErr;
 }
 
-static void StandIn(uint32_t cookie, uint32_t);
+static void StandIn(uint32_t cookie, NotifyEvents);
 
 // What comes of it is the main thread's to see.
 static MgErr GoOnSaying(NConnInfo& conn)
@@ -104,7 +104,7 @@ static MgErr TalkFor(NConnInfo& conn)
     return err ? err : readErr;
 }
 
-static void StandIn(uint32_t cookie, uint32_t)
+static void StandIn(uint32_t cookie, NotifyEvents)
 {
     constexpr uint32_t kEveryMs = 1000;
     ThMutexHolder lock(gNCRights);

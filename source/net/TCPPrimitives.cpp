@@ -175,7 +175,7 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPo
     if (const MgErr err = opening ? opening->Begin() : kMemErr)
         return err;
     ServiceWait* const begun = opening.release();  // its callback's, which may come at once
-    const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, conn, 0, nullptr, 1);
+    const MgErr err = NCConnectLow(&local, &remote, Opened, uint32_t(begun), timeoutMs, conn, 0, nullptr, true);
     if (err != kInProgressErr)
         (void)std::unique_ptr<ServiceWait>(begun)->TakeRecord();
     return err;
@@ -228,7 +228,7 @@ static void FoundPort(MgErr err, void* data)
     if (!err) {
         opening->remote.port = opening->port;
         const NCCallback opened = [](NCEvt* event, uint32_t) { EndOpening(reinterpret_cast<ServiceOpening*>(event->refcon), event->err); };
-        err = NCConnectLow(&opening->local, &opening->remote, opened, uint32_t(opening), opening->timer.TimeLeft(), &opening->conn, 0, nullptr, 1);
+        err = NCConnectLow(&opening->local, &opening->remote, opened, uint32_t(opening), opening->timer.TimeLeft(), &opening->conn, 0, nullptr, true);
     }
     if (err != kInProgressErr)
         EndOpening(opening, err);
@@ -277,7 +277,7 @@ static void HasRead(NCEvt* event, uint32_t)
     Wake(&record->wait, event->err);
 }
 
-MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, int32_t mode)
+MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, NCReadMode mode)
 {
     if (size <= 0 || uint32_t(mode) > kReadSome) {  // the modes beyond are for the engine itself
         DSDisposeHandle(std::exchange(*record->text, nullptr));
@@ -291,7 +291,7 @@ MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* re
     int32_t count = size;
     const uint8_t* const stopMark = StoppableAt(conn, record->wait.clump);
     const MgErr err = Unprofiled(record->wait.clump, [&] {
-        return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), uint32_t(mode), stopMark);
+        return NCReadTimed(conn, (**record->text)->str, &count, timeoutMs, HasRead, uint32_t(record), mode, stopMark);
     });
     if (err != kInProgressErr)
         Shorten(record->text, count);
@@ -377,7 +377,7 @@ MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t por
     local.port = uint16_t(port);
     uint16_t ownPort;
     uint16_t* const bound = boundPort ? boundPort : &ownPort;
-    if (MgErr err = NCCreateListenerLow(&local, listener, 1, bound))
+    if (MgErr err = NCCreateListenerLow(&local, listener, true, bound))
         return Finish(&record->wait, err);
     CloseWithProgram(*listener);
     if (!LHStrLen(service))
@@ -452,7 +452,7 @@ MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, LStrHandle service,
     record->local.port = uint16_t(port);
     uint16_t ownPort;
     uint16_t* const bound = boundPort ? boundPort : &ownPort;
-    if (MgErr err = NCConnectLow(&record->local, nullptr, nullptr, 0, 0, conn, 0, bound, 1))
+    if (MgErr err = NCConnectLow(&record->local, nullptr, nullptr, 0, 0, conn, 0, bound, true))
         return Finish(&record->listen.wait, err);
     CloseWithProgram(*conn);
     if (!LHStrLen(service))
@@ -462,7 +462,7 @@ MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, LStrHandle service,
 
 MgErr UDPMOpenCover(UDPMulticastRecord* record, uint32_t* conn)
 {
-    const MgErr err = NCMulticastConnect(&record->local, record->group, record->ttl, conn, 1);
+    const MgErr err = NCMulticastConnect(&record->local, record->group, record->ttl, conn, true);
     if (!err)
         CloseWithProgram(*conn);
     return err;

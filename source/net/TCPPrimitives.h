@@ -7,6 +7,7 @@
 #include "core/times/SplitTimer.h"
 #include "exec/systems/QElement.h"
 #include "net/NCAddr.h"
+#include "net/NConn.h"
 #include "text/strings/LString.h"
 
 struct WaitRecord {
@@ -72,7 +73,7 @@ struct UDPWriteRecord {
 
 MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t port, uint32_t* conn, LStrHandle address);
 MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, const uint16_t* localPort, LStrHandle service, uint32_t* conn, LStrHandle address);
-MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, int32_t mode);
+MgErr TCPReadCover(uint32_t conn, int32_t size, int32_t timeoutMs, TCPRecord* record, NCReadMode mode);
 MgErr TCPWriteCover(uint32_t conn, LStrHandle text, int32_t timeoutMs, TCPRecord* record, int32_t mode);  // mode 1: with its length
 MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, LStrHandle service, const uint32_t* ip, uint32_t* listener,
                            uint16_t* boundPort);

@@ -16,7 +16,7 @@ namespace {
 struct FPConnStatus {
     LStrHandle unitName, remoteName, userName;
     int32_t port;
-    int32_t status;
+    FPObserver::Status status;
     uint32_t unused;
     ATime128 created, statusTime, controlEnd;
 };

@@ -72,7 +72,7 @@ protected:
 
 private:
     // What the two sides do. A message that has been handled is followed by the next one, unless the connection has been closed.
-    virtual MessageValidity CheckMessageValidity(uint32_t msg) const = 0;
+    virtual MessageValidity CheckMessageValidity(TSMessage msg) const = 0;
     virtual void HandleCompletedMessageSelf() = 0;
     virtual void HandleReadWithError(MgErr err, const std::string& text) = 0;  // the header has an error, or there is no memory
     virtual MgErr SendClose() = 0;  // the goodbye, with CloseAfterwards

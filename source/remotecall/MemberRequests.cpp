@@ -75,7 +75,7 @@ private:
         }
     }
 
-    bool Has(const JQObjParamRec& entry, uint32_t flag) const
+    bool Has(const JQObjParamRec& entry, MemberFlags flag) const
     {
         const auto i = size_t(&entry - m_vector.Entries());
         return i < m_flags.size() && m_flags[i] & flag;
@@ -191,12 +191,12 @@ private:
 
 }  // namespace
 
-std::unique_ptr<TCPServerRequestHandler> NewPropertyRequest(const ServerRequestSource& source, uint32_t reply, Addressee addressee)
+std::unique_ptr<TCPServerRequestHandler> NewPropertyRequest(const ServerRequestSource& source, TSMessage reply, Addressee addressee)
 {
     return std::make_unique<ServerPropRequest>(source, reply, addressee);
 }
 
-std::unique_ptr<TCPServerRequestHandler> NewMethodRequest(const ServerRequestSource& source, uint32_t reply, Addressee addressee)
+std::unique_ptr<TCPServerRequestHandler> NewMethodRequest(const ServerRequestSource& source, TSMessage reply, Addressee addressee)
 {
     return std::make_unique<ServerMethRequest>(source, reply, addressee);
 }

@@ -9,7 +9,7 @@ constexpr TSMessageProp gMsgProp[kTSMessages + 1] = {
     {nullptr, kTSNoReply, 0, 0},
 };
 
-const char* TSMessageName(uint32_t msg)
+const char* TSMessageName(TSMessage msg)
 {
     if (msg == kTSObjDoExternalMethodReturn)
         return gMsgProp[kTSKQTypeCastObjReturn].name;  // as logs have always called it

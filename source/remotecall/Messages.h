@@ -2,11 +2,13 @@
 #pragma once
 #include "core/Types.h"
 
+enum TSMessage : uint32_t;
+
 constexpr uint32_t gJQEditorVersion = 0x10018002;  // this engine's, which it tells others
 
 struct TSMessageHeader {
     MgErr err;          // of a reply. Not 0: the body, if any, is a Pascal string that explains it
-    uint32_t msg;       // TSMessage
+    TSMessage msg;
     uint32_t uniqueID;  // the client's own number of a request, which the reply repeats. What is released: its refnum
     uint32_t length;    // of the body
 };
@@ -95,7 +97,7 @@ struct TSMessageProp {
 };
 extern const TSMessageProp gMsgProp[kTSMessages + 1];  // a null name ends it
 
-const char* TSMessageName(uint32_t msg);
+const char* TSMessageName(TSMessage msg);
 
 // -- Versions. They are compared as unsigned numbers; older clients count theirs from 5 to 11.
 

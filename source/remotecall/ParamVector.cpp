@@ -57,8 +57,8 @@ struct ParamVector::Reading {
 
     void ReadFlags(JQObjParamRec* entry)
     {
-        const uint32_t flags = reader.ReadLong();
-        entry->flags = (KnowsFlags() || AllHaveOwnFlags() ? flags : flags != 0) & ~uint32_t(kParamHasPath);
+        const auto flags = JQObjParamFlags(reader.ReadLong());
+        entry->flags = (KnowsFlags() || AllHaveOwnFlags() ? flags : flags ? kParamIsRead : kParamIsWritten) & ~kParamHasPath;
         m_hasPath = KnowsFlags() && flags & kParamHasPath;
         if (!AllHaveOwnFlags() && !(KnowsFlags() && flags & kParamHasOwnFlagsAndDescriptor))
             return;

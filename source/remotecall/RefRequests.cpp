@@ -19,11 +19,12 @@ public:
 private:
     void InflateFromFlat() override
     {
-        constexpr uint32_t kLastWithoutApp = 0x09012014, kOptions = 0x7F;
+        constexpr uint32_t kLastWithoutApp = 0x09012014;
+        constexpr auto kOptions = KQRefOptions(0x7F);
         TCPPacketInflateHelper reader(Context(), Body());
         const uint32_t version = GetPeerVersion();
         m_appRef = version > kLastWithoutApp ? reader.ReadLong() : 0;
-        m_options = reader.ReadLong() & kOptions;
+        m_options = KQRefOptions(reader.ReadLong() & kOptions);
         if (const uint32_t size = reader.ReadLong()) {
             const PathRef* read = size <= uint32_t(reader.Left()) ? reader.ReadPath(int32_t(size)) : nullptr;
             m_path = PathRef(read);
@@ -122,7 +123,8 @@ private:
         });
     }
 
-    uint32_t m_appRef = 0, m_options = 0;
+    uint32_t m_appRef = 0;
+    KQRefOptions m_options = kKQRefPlain;
     PathRef m_path{PathRef::kNotAPath};
     QualifiedName m_name;
     TDR m_type;
@@ -132,7 +134,7 @@ private:
 // Objects are found, and references cast, where programs are written.
 class RefusedRequest final : public TCPServerRequestHandler {
 public:
-    RefusedRequest(const ServerRequestSource& source, uint32_t reply) : TCPServerRequestHandler(source, reply) {}
+    RefusedRequest(const ServerRequestSource& source, TSMessage reply) : TCPServerRequestHandler(source, reply) {}
 
 private:
     void InflateFromFlat() override {}
@@ -149,4 +151,4 @@ private:
 }  // namespace
 
 RequestPtr NewGetKQRefRequest(const ServerRequestSource& source) { return std::make_unique<GetKQRefRequest>(source); }
-RequestPtr NewRefusedRequest(const ServerRequestSource& source, uint32_t reply) { return std::make_unique<RefusedRequest>(source, reply); }
+RequestPtr NewRefusedRequest(const ServerRequestSource& source, TSMessage reply) { return std::make_unique<RefusedRequest>(source, reply); }

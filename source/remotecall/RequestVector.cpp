@@ -53,7 +53,7 @@ private:
     bool KnowsFlags() const { return m_peerVersion >= kFirstWithFlags; }
     bool IsPlugIn() const
     {
-        const uint32_t message = m_request.message;
+        const TSMessage message = m_request.message;
         return message == kTSObjAttrVectorSendForPlugInObject || message == kTSObjDoMethodSendForPlugInObject || message == kTSObjDoExternalMethodSend;
     }
 

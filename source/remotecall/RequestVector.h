@@ -1,14 +1,15 @@
 // What somebody sends to read or write properties elsewhere, or to call a method, and what becomes of the answer: the other half of
 // ParamVector. Panels and hosts use it, too, over connections of their own.
 #pragma once
+#include "remotecall/Messages.h"
 #include "remotecall/ParamVector.h"
 #include "server/AsyncRef.h"
 #include "types/kinds/RefVisitor.h"
 
 struct MemberRequest {
-    static constexpr uint32_t kWithoutHeader = 0x7FFFFFFF;
+    static constexpr auto kWithoutHeader = TSMessage(0x7FFFFFFF);
 
-    uint32_t message = kWithoutHeader;  // TSMessage
+    TSMessage message = kWithoutHeader;
     uint32_t uniqueID = 0;
     uint32_t ref = 0;                   // as the other side knows it
     int32_t classId = 0;

@@ -241,7 +241,7 @@ void ServerConnection::CloseSelf(MgErr)
 
 // -- Messages
 
-ConnInfo::MessageValidity ServerConnection::CheckMessageValidity(uint32_t msg) const
+ConnInfo::MessageValidity ServerConnection::CheckMessageValidity(TSMessage msg) const
 {
     if (!IsEstablished() && msg != kTSClientSaysHeaveno)
         return kGreetingExpected;

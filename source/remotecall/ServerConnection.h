@@ -44,7 +44,7 @@ private:
     struct RefKindProps;
     static const RefKindProps kRefKindProps[kRefKinds];
 
-    MessageValidity CheckMessageValidity(uint32_t msg) const override;
+    MessageValidity CheckMessageValidity(TSMessage msg) const override;
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& text) override;
     MgErr SendClose() override;

@@ -79,7 +79,7 @@ static bool IsLog(File file)
 // Clients choose the path, so a file that is there and no log stays as it is, and a log goes on.
 static MgErr OpenFile(ConstPath path, File* file)
 {
-    constexpr int32_t kOthersRead = 2;
+    constexpr FileDenyMode kOthersRead = kFMDenyNone;
     const auto create = [&] { return FCreate(file, path, FGetDefPerm(0666), kFMReadWrite, kOthersRead, nullptr); };
     MgErr err = create();
     if (err == kNotFoundErr) {

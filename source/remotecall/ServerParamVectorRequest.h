@@ -12,7 +12,7 @@ enum class Addressee { kApp, kUnit, kObject, kPlugInObject, kExternalObject, kPr
 
 class ServerParamVectorRequest : public TCPServerRequestHandler, IRefnumExchange {
 public:
-    ServerParamVectorRequest(const ServerRequestSource& source, uint32_t reply, Addressee addressee)
+    ServerParamVectorRequest(const ServerRequestSource& source, TSMessage reply, Addressee addressee)
         : TCPServerRequestHandler(source, reply), m_addressee(addressee) {}
 
 protected:

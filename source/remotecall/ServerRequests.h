@@ -5,9 +5,9 @@
 enum class Addressee;
 using RequestPtr = std::unique_ptr<TCPServerRequestHandler>;
 
-RequestPtr NewPropertyRequest(const ServerRequestSource& source, uint32_t reply, Addressee to);
-RequestPtr NewMethodRequest(const ServerRequestSource& source, uint32_t reply, Addressee to);
+RequestPtr NewPropertyRequest(const ServerRequestSource& source, TSMessage reply, Addressee to);
+RequestPtr NewMethodRequest(const ServerRequestSource& source, TSMessage reply, Addressee to);
 RequestPtr NewGetKQRefRequest(const ServerRequestSource& source);
 RequestPtr NewCallKQRefRequest(const ServerRequestSource& source);
 RequestPtr NewResetDownRequest(const ServerRequestSource& source);
-RequestPtr NewRefusedRequest(const ServerRequestSource& source, uint32_t reply);  // for what this engine doesn't have
+RequestPtr NewRefusedRequest(const ServerRequestSource& source, TSMessage reply);  // for what this engine doesn't have

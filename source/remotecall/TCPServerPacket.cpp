@@ -147,7 +147,7 @@ MgErr TCPServerParamPacket::SetNParams(uint32_t count)
     });
 }
 
-void WriteMessageHeader(TCPServerPacket& packet, MgErr err, uint32_t msg, uint32_t uniqueID)
+void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueID)
 {
     packet.PutLong(uint32_t(err));
     packet.PutLong(msg);

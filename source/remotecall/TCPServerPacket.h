@@ -6,6 +6,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/memory/MemoryWatch.h"
 #include "files/paths/PathRef.h"
+#include "remotecall/Messages.h"
 #include "types/core/descriptors/TDR.h"
 #include <array>
 #include <span>
@@ -85,4 +86,4 @@ private:
 std::string FlatTypeFor(const TDR& type, uint32_t peerVersion);
 
 // Every message begins with it.
-void WriteMessageHeader(TCPServerPacket& packet, MgErr err, uint32_t msg, uint32_t uniqueID);
+void WriteMessageHeader(TCPServerPacket& packet, MgErr err, TSMessage msg, uint32_t uniqueID);

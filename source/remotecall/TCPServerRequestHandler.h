@@ -22,13 +22,13 @@ public:
     static void Handle(std::unique_ptr<TCPServerRequestHandler> request);
 
 protected:
-    TCPServerRequestHandler(const ServerRequestSource& source, uint32_t reply, int32_t loopKind = 1)
+    TCPServerRequestHandler(const ServerRequestSource& source, TSMessage reply, int32_t loopKind = 1)
         : m_source(source), m_reply(reply), m_loopKind(loopKind) {}
 
     uint32_t UniqueID() const { return m_source.uniqueID; }
     JQContext* Context() const { return m_source.context; }
     UHandle Body() const { return m_source.body; }
-    uint32_t Reply() const { return m_reply; }
+    TSMessage Reply() const { return m_reply; }
     // Once it is set, the request is only answered with it.
     MgErr Error() const { return m_error; }
     void SetError(MgErr err) { m_error = err; }
@@ -62,12 +62,12 @@ private:
     static void Execute(std::unique_ptr<TCPServerRequestHandler> request);
 
     ServerRequestSource m_source;
-    const uint32_t m_reply;
+    const TSMessage m_reply;
     const int32_t m_loopKind;
     MgErr m_error = kNoErr;
 };
 
-constexpr uint32_t kNoErrorReply = 0xFFFFFFFF;  // in place of the reply's number: an error ends the connection
+constexpr auto kNoErrorReply = TSMessage(0xFFFFFFFF);  // in place of the reply's number: an error ends the connection
 
 // The request that a message stands for; null: none. std::bad_alloc
 std::unique_ptr<TCPServerRequestHandler> NewServerRequest(TSMessage message, const ServerRequestSource& source);

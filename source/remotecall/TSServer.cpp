@@ -119,7 +119,7 @@ static MgErr Listen(JQContext* context, uint16_t* port)
     NCAddr any{};
     NCInitIPAddr(&any, *port);
     uint32_t listener = 0;
-    if (const MgErr err = NCCreateListenerLow(&any, &listener, 0, port))
+    if (const MgErr err = NCCreateListenerLow(&any, &listener, false, port))
         return err;
     gListeners.push_back({context, listener, *port});
     const MgErr err = KeepListening(listener, Accept);

@@ -39,7 +39,7 @@ static constexpr GAbilityInfo kAbilities[] = {
     {kStateAbility, "State", {}, 1, "XTD.ctl"},
 };
 
-std::unique_ptr<GAbility> CreateGAbility(int32_t kind)
+std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind)
 {
     for (const GAbilityInfo& info : kAbilities)
         if (info.kind == kind)

@@ -28,7 +28,7 @@ struct GAbilityParamInfo {
 };
 
 struct GAbilityInfo {
-    int32_t kind;
+    GAbilityKind kind;
     const char* name;
     std::span<const GAbilityParamInfo> params;
     int32_t flags = 0;
@@ -54,7 +54,7 @@ class GAbility {
 public:
     explicit GAbility(const GAbilityInfo& info);  // which outlives it
 
-    int32_t GetKind() const { return m_info->kind; }
+    GAbilityKind GetKind() const { return m_info->kind; }
     const char* GetName() const { return m_info->name; }
     const char* GetTemplateKQName() const { return m_info->templateName; }
     int32_t GetFlags() const { return m_info->flags; }
@@ -88,4 +88,4 @@ private:
     bool m_fatalErrorOut = false;
 };
 
-std::unique_ptr<GAbility> CreateGAbility(int32_t kind);  // null: no such kind
+std::unique_ptr<GAbility> CreateGAbility(GAbilityKind kind);  // null: no such kind

@@ -36,9 +36,9 @@ static MgErr Build(AccessListKind kind, UHandle* list, CPStrHandle patterns)
 static bool IsPattern(AccessListKind kind, CPStrHandle one)
 {
     UHandle list = nullptr;
-    uint32_t entryKind = kUnusableAccess;
+    AccessKind entryKind = kUnusableAccess;
     if (!Build(kind, &list, one) && list)
-        entryKind = *reinterpret_cast<const uint32_t*>(*list + sizeof(int32_t)) & kAccessKindMask;
+        entryKind = AccessKind(*reinterpret_cast<const uint32_t*>(*list + sizeof(int32_t)) & kAccessKindMask);
     DSDisposeHandle(list);
     return entryKind != kUnusableAccess;
 }

@@ -2,6 +2,7 @@
 // engine (ThisApp) or of another one. It holds a number, an application refnum, which resolves to the AppRefCore.
 #pragma once
 #include "components/IAppServerExec.h"
+#include "core/Flags.h"
 #include "core/lists/CookieJar.h"
 #include "core/lists/GenericList.h"
 #include "core/threads/Lock.h"
@@ -25,10 +26,33 @@ constexpr uint32_t kLocalAppRef = 0xFFFFFFFF;  // the application of this machin
 class AppRefCore;
 extern CookieJar<AppRefCore*> gAppRefJar;
 
+// How a reference is opened. They stay with it.
+enum KQRefOptions : uint32_t {
+    kKQRefPlain = 0,
+    kKQRefAnyTemplate = 0x2,
+    kKQRefPromptAtClose = 0x4,
+    kKQRefOwnChoiceOfDS = 0x8,           // reserved while it opens, in a data space of its own
+    kKQRefWithDialogs = 0x10,
+    kKQRefNoProgress = 0x20,
+    kKQRefKeepDS = 0x40,                 // becomes kKqroOwnDataSpace
+    kKQRefNoAccessCheck = 0x80,
+    kKQRefClonesHere = 0x100,            // when it is reserved. Else a proxy unit calls
+    kKQRefTrusted = 0x200,
+    kKQRefThisKQ = 0x400,                // the unit's own reference
+    kKQRefReserve = 0x800,
+    kKQRefUncounted = 0x1000,            // does not keep the unit
+    kKQRefStays = 0x2000,                // becomes kKqroStaysOnRelease
+    kKQRefWithPanel = 0x4000,
+    kKQRefAnyKind = 0x8000,
+    kKQRefInstantiates = 0x20000,
+    kKQRefTypeReservesNot = 0x40000,
+};
+FLAGS(KQRefOptions)
+
 // How somebody wants to open a unit.
 struct KQRefRequest {
     TDR type = {};                  // of the connector pane, or of the references; null: any
-    uint32_t options = 0;           // KQRefOptions
+    KQRefOptions options = kKQRefPlain;
     LStrHandle password = nullptr;
     Gexon* caller = nullptr;        // the unit that asks; null: none does
     PStr errorText = nullptr;

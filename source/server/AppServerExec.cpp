@@ -92,7 +92,7 @@ class AppServerExec final : public IAppServerExec {
     DataSpace* TargetDS(uint32_t ref) override { return ::TargetDS(ref); }
     MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, void* errorText, void* caller) override
     {
-        return ::KQRefGetByPtr(unit, ref, options, static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
+        return ::KQRefGetByPtr(unit, ref, KQRefOptions(options), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
     }
     MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, int32_t asIs) override
     {

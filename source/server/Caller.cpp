@@ -16,7 +16,7 @@ bool Caller::May(int32_t ContextConfig::*what, const JQContext& there) const
     return isLocal || BothAllow(there, cameBy, [=](const ContextConfig& config) { return config.*what != 0; });
 }
 
-bool Caller::MayUse(uint32_t memberFlags, bool changes) const
+bool Caller::MayUse(MemberFlags memberFlags, bool changes) const
 {
     return isLocal || (!(memberFlags & kLocalOnly) && (!changes || mayBeHost || !(memberFlags & kOnlyFromHosts)));
 }

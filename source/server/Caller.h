@@ -3,6 +3,8 @@
 #pragma once
 #include <cstdint>
 
+enum MemberFlags : uint32_t;
+
 class ContextConfig;
 class IRefnumExchange;
 class JQContext;
@@ -18,7 +20,7 @@ struct Caller {
     // What a switch of the settings turns off for clients is off there, and for those who came by an application where it is.
     bool May(int32_t ContextConfig::*what, const JQContext& there) const;
     // By the flags of a property or method. Changes: he writes it, or calls it.
-    bool MayUse(uint32_t memberFlags, bool changes) const;
+    bool MayUse(MemberFlags memberFlags, bool changes) const;
     // By the lists of units of both. They hold for programs, too, unless the request is a trusted one.
     bool MayOpen(const LinkIdentity& unit) const;
 };

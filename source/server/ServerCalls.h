@@ -1,21 +1,24 @@
 // Properties and methods as clients ask for them: of the application, of units, and of what lies in them.
 #pragma once
 #include "components/Forward.h"
+#include "core/Flags.h"
 #include "server/Caller.h"
 #include "text/strings/LString.h"
 #include "types/core/descriptors/TDR.h"
 #include <span>
 
 enum JQObjParamFlags : uint32_t {
+    kParamIsWritten = 0,
     kParamIsRead = 0x1,       // of a property. Else it is written
     kParamHasPath = 0x2,      // path instead of id
     kParamHasOwnFlags = 0x4,
     kParamHasOwnFlagsAndDescriptor = 0x8,
 };
+FLAGS(JQObjParamFlags)
 
 // One property of a vector, or one parameter of a method. Compiled code makes them, too.
 struct JQObjParamRec {
-    uint32_t flags = 0;
+    JQObjParamFlags flags = kParamIsWritten;
     union {
         uint32_t id = 0;
         const uint32_t* path;  // the number of ids, then the ids: each but the last leads to an object

@@ -1,4 +1,5 @@
 #include "IniTesting.h"
+#include "config/IniFile.h"
 #include "support/FailingMemory.h"
 
 using namespace std::string_literals;
@@ -81,7 +82,7 @@ TEST(IniFile, RefusesWhatWouldNotBeReadBack)
 std::string WrittenWith(const char* value, int32_t limit, char splitChar, bool quoted, uint32_t flags)
 {
     const IniFileHolder ini(IniNew(false));
-    IniSetWriteOptions(ini.get(), limit, splitChar, flags);
+    IniSetWriteOptions(ini.get(), limit, splitChar, IniWriteFlags(flags));
     EXPECT_EQ(IniWriteString(ini.get(), "S", "Names", value, quoted), kIniOk);
     const std::string written = Written(ini.get());
 
@@ -113,7 +114,7 @@ TEST(IniFile, SplitsLongValuesWhereNothingIsLost)
         EXPECT_EQ(WrittenWith(c.value, c.limit, c.splitChar, c.quoted, c.flags), c.written);
 
     const IniFileHolder ini(IniNew(false));
-    IniSetWriteOptions(ini.get(), 17, 0, 0);
+    IniSetWriteOptions(ini.get(), 17, 0, kIniWritePlain);
     EXPECT_EQ(IniWriteString(ini.get(), "S", "Names", "abcdefghijklm"), kIniOk);
     std::string text;
     EXPECT_EQ(IniWriteBody(ini.get(), &text), kIniNoRoomErr);

@@ -10,8 +10,8 @@ constexpr uint32_t kPrefWrite = kIniWriteComments;
 inline IniFileHolder Parsed(std::string text, uint32_t readFlags = kPrefRead, bool isSorted = false)
 {
     IniFileHolder ini(IniNew(isSorted));
-    IniSetReadFlags(ini.get(), readFlags);
-    IniSetWriteOptions(ini.get(), -1, 0, kPrefWrite);
+    IniSetReadFlags(ini.get(), IniReadFlags(readFlags));
+    IniSetWriteOptions(ini.get(), -1, 0, IniWriteFlags(kPrefWrite));
     EXPECT_EQ(IniParse(ini.get(), std::move(text)), kIniOk);
     return ini;
 }

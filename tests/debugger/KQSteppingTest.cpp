@@ -13,8 +13,8 @@ struct Debugger : KQStepping {
     bool IsPaused() const override { return state & kDebugPaused; }
     bool IsSingleStepping() const override { return state & kDebugStepping; }
     bool IsHiliting() const override { return state & kDebugHiliting; }
-    void ChangeDebugState(uint32_t bits, bool on) override { state = on ? state | bits : state & ~bits; }
-    void ChangeUserBreakPoints(int32_t node, uint8_t flags, bool on) override { changes.push_back({node, flags, on}); }
+    void ChangeDebugState(DebugStateBits bits, bool on) override { state = on ? state | bits : state & ~bits; }
+    void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) override { changes.push_back({node, flags, on}); }
     void StopStep() override { stops++; }
     fq::jq::remoteobject::TxBuilder& Transactions() override { return transactions; }
 

@@ -41,17 +41,17 @@ using Events = std::vector<std::pair<uint32_t, uint32_t>>;
 
 TEST_F(EventLogging, RecordsAndReadsBackAsOftenAsAsked)
 {
-    EventLoggingEnable(1);
+    EventLoggingEnable(true);
     EventLoggingLogUserEvent(7, 1, 5);
     EXPECT_EQ(UserEvents(), Events());
     InitEventLoggingMgr(1);
     EventLoggingLogUserEvent(7, 1, 5);  // not yet
-    EventLoggingEnable(1);
+    EventLoggingEnable(true);
     EventLoggingLogUserEvent(0x10007, 2, 5, 6);
     EventLoggingLogUserBuffer(9, 4, "\0\0\0\1");
     EventLoggingLogUserBuffer(10, 4, nullptr);
     EXPECT_EQ(UserEvents(), Events()) << "while it records";
-    EventLoggingEnable(0);
+    EventLoggingEnable(false);
     EventLoggingLogUserEvent(11, 0);
     const Events kAll = {{2, 0}, {7, 5}, {9, 1}, {4, 0}};
     EXPECT_EQ(UserEvents(), kAll);
@@ -63,9 +63,9 @@ TEST_F(EventLogging, RecordsAndReadsBackAsOftenAsAsked)
 TEST_F(EventLogging, TakesFourArguments)
 {
     InitEventLoggingMgr(1);
-    EventLoggingEnable(1);
+    EventLoggingEnable(true);
     EventLoggingLogUserEvent(7, 6, 1, 2, 3, 4, 5, 6);
-    EventLoggingEnable(0);
+    EventLoggingEnable(false);
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "EventLoggingLogUserEvent: Too many arguments passed in"}}));
     uint32_t id = 0, words = 0;
     while (EventLoggingEnumLogEntry(0, &id, nullptr, nullptr, nullptr, &words, nullptr) && id != 0x80000007) {
@@ -90,7 +90,7 @@ TEST_F(EventLogging, StopsAndForgetsWhenNothingIsTraced)
 {
     InitEventLoggingMgr(0);
     EventLoggingConfigure(0, 0, 1, nullptr);
-    EventLoggingEnable(1);
+    EventLoggingEnable(true);
     EventLoggingClearLog();  // goes on recording
     EventLoggingLogUserEvent(7, 0);
     EventLoggingConfigure(0, 0, 0, nullptr);
@@ -99,9 +99,9 @@ TEST_F(EventLogging, StopsAndForgetsWhenNothingIsTraced)
     UserEvents();
     EXPECT_EQ(m_lines.Take().at(0).text, "Tracetool Parser: Unexpected end of tracetool log encountered.");
     EventLoggingConfigure(0, 1, 0, nullptr);
-    EventLoggingEnable(1);
+    EventLoggingEnable(true);
     EventLoggingLogUserEvent(9, 0);
-    EventLoggingEnable(0);
+    EventLoggingEnable(false);
     EXPECT_EQ(UserEvents(), (Events{{2, 0}, {9, 0}, {4, 0}}));
 }
 
@@ -140,9 +140,9 @@ TEST_F(EventLogging, FollowsTheSettings)
     EventLoggingConfigure(0, 1, 1, &size);
     EXPECT_EQ(size, 131072);
     EXPECT_EQ(wvEvtClassGet(), 1u);
-    EventLoggingEnable(1);
+    EventLoggingEnable(true);
     EventLoggingLogThreadInfo();
-    EventLoggingEnable(0);
+    EventLoggingEnable(false);
     Events events = UserEvents();
     ASSERT_EQ(events.size(), 3u);
     EXPECT_EQ(events[1].first, uint32_t(kEventThreadInfo));

@@ -8,7 +8,7 @@ static constexpr char kBuiltIn[] = "Error Message =Not enough memory to complete
 
 static std::string Show(int32_t text)
 {
-    return Console([text] { MMShowMemFullInfo(text); });
+    return Console([text] { MMShowMemFullInfo(MemFullText(text)); });
 }
 
 TEST(MemFullInfo, ShowsTheFirstFailureOnce)

@@ -15,7 +15,7 @@ inline void InstallDriver(const std::string& file, const char* name, QuadChar ty
     const PathRef path(file, PathRef::kStringUnix);
     int32_t refnum = 0;
     ASSERT_EQ(RCreateFile(&path, 1, 0, type, 0666), kNoErr);
-    ASSERT_EQ(ROpenFile(&path, 0, &refnum, nullptr, nullptr), kNoErr);
+    ASSERT_EQ(ROpenFile(&path, kFMReadWrite, &refnum, nullptr, nullptr), kNoErr);
     ASSERT_EQ(RAdd(code, refnum, kCode, 128, PText(name)), kNoErr);
     ASSERT_EQ(RCloseFile(refnum), kNoErr);
 }

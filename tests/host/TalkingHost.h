@@ -29,7 +29,7 @@ inline std::string HostMessage(uint32_t sequence, int32_t opCode, const std::str
 {
     RTCommandHeader header{};
     header.sequence = sequence;
-    header.opCode = opCode;
+    header.opCode = RTOpCode(opCode);
     header.hostChannel = hostChannel;
     header.targetChannel = targetChannel;
     header.args[0] = argument;
@@ -53,7 +53,7 @@ public:
     {
         RTCommandHeader header{};
         header.sequence = ++m_sequence;
-        header.opCode = opCode;
+        header.opCode = RTOpCode(opCode);
         header.tailLength = uint32_t(data.size()) + 1;
         Send(Bytes(&header, sizeof header) + data);
     }
@@ -66,7 +66,7 @@ public:
     {
         RTCommandHeader header{};
         header.sequence = ++m_sequence;
-        header.opCode = opCode;
+        header.opCode = RTOpCode(opCode);
         header.answers = question;
         header.dataWord = answer;
         Send(Bytes(&header, sizeof header));
@@ -142,7 +142,7 @@ inline std::string DownloadManifest(const std::vector<std::string>& units, JQCon
         writer.Write4Char(kAnyKQLinkObjType);
         writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
     }
-    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(true));
     return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
 }
 

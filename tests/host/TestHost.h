@@ -35,7 +35,7 @@ public:
     {
         RTCommandHeader header{};
         header.sequence = ++m_sequence;
-        header.opCode = opCode;
+        header.opCode = RTOpCode(opCode);
         header.targetChannel = targetChannel;
         header.hostChannel = hostChannel;
         std::copy(args.begin(), args.end(), header.args);

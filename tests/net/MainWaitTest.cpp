@@ -146,7 +146,7 @@ TEST_F(MainWait, LeavesItsReadsToTheMonitorOnceThereIsMemoryForIt)
 TEST_F(MainWait, TakesNoMemoryForWhoTalksAlready)
 {
     uint32_t datagrams = 0;
-    ASSERT_EQ(NCConnectLow(nullptr, nullptr, nullptr, 0, 0, &datagrams, 0, nullptr, 0), kNoErr);
+    ASSERT_EQ(NCConnectLow(nullptr, nullptr, nullptr, 0, 0, &datagrams, 0, nullptr, false), kNoErr);
     for (int i = 0; i < 3; i++) {
         NCWaitForMain(0, HasNoWork);
         {

@@ -60,10 +60,10 @@ TEST_F(AddressTest, PrintsNumbers)
     uint8_t text[256];
     NCAddr addr{};
     addr.ip = 0xC0A80A01;
-    EXPECT_EQ(NCAddrToStr(&addr, text, 0), kNoErr);
+    EXPECT_EQ(NCAddrToStr(&addr, text, false), kNoErr);
     EXPECT_TRUE(PStrEqual(text, InPlace(PStrText("192.168.10.1"))));
     addr.kind = kInfraredAddr;
-    EXPECT_EQ(NCAddrToStr(&addr, text, 0), kArgErr);
+    EXPECT_EQ(NCAddrToStr(&addr, text, false), kArgErr);
 }
 
 TEST(NCAddrEqual, ComparesWhatTheKindHas)
@@ -81,7 +81,7 @@ TEST(NCAddrEqual, ComparesWhatTheKindHas)
     EXPECT_TRUE(NCAddrEqual(&a, &b));
     b.other.texts[1] = "two";
     EXPECT_FALSE(NCAddrEqual(&a, &b));
-    a.kind = b.kind = 3;
+    a.kind = b.kind = NCAddrKind(3);
     EXPECT_FALSE(NCAddrEqual(&a, &a));
 }
 

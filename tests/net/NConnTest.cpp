@@ -1,5 +1,6 @@
 #include "NetFixture.h"
 #include "SocketClient.h"
+#include "net/NConn.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/OpenFiles.h"
@@ -23,7 +24,7 @@ protected:
     ReadResult Read(int32_t count, int32_t timeoutMs, uint32_t mode)
     {
         std::string text(size_t(count), '\0');
-        MgErr err = NCReadTimed(m_server, text.data(), &count, timeoutMs, Note, 3, mode);
+        MgErr err = NCReadTimed(m_server, text.data(), &count, timeoutMs, Note, 3, NCReadMode(mode));
         if (err == kInProgressErr) {
             const Event event = Next();
             EXPECT_EQ(event.what, kNCRead);
@@ -255,10 +256,10 @@ TEST_F(ConnectionTest, AListenerTakesOverWhatOthersLeft)
     const NCAddr addr = Local(m_port);
     uint32_t next = 0;
     uint16_t port = 0;
-    EXPECT_NE(NCCreateListenerLow(&addr, &next, 0, &port), kNoErr);  // somebody listens there
+    EXPECT_NE(NCCreateListenerLow(&addr, &next, false, &port), kNoErr);  // somebody listens there
     NCClose(server);
     NCClose(listener);
-    EXPECT_EQ(NCCreateListenerLow(&addr, &next, 0, &port), kNoErr);
+    EXPECT_EQ(NCCreateListenerLow(&addr, &next, false, &port), kNoErr);
     EXPECT_EQ(port, m_port);
     NCClose(client);
     NCClose(next);
@@ -270,7 +271,7 @@ TEST_F(ConnectionTest, NoSocketStaysOpenWithoutMemory)
     const OpenFilesCheck files;
     ForEachFailingAllocation([&] {
         uint32_t conn = 0;
-        const MgErr err = NCConnectLow(nullptr, nullptr, nullptr, 0, 0, &conn, 0, nullptr, 0);
+        const MgErr err = NCConnectLow(nullptr, nullptr, nullptr, 0, 0, &conn, 0, nullptr, false);
         return !err && !NCClose(conn);
     });
 }
@@ -298,7 +299,7 @@ TEST_F(ConnectionTest, AConnectToNobodyIsRefused)
     ASSERT_EQ(SocketBind(holder.GetFd(), taken), 0);
     ASSERT_EQ(SocketGetAddress(holder.GetFd(), &taken), 0);
     const NCAddr addr = Local(taken.port);
-    const MgErr err = NCConnectLow(nullptr, &addr, Note, 0, -1, &conn, 0, nullptr, 0);
+    const MgErr err = NCConnectLow(nullptr, &addr, Note, 0, -1, &conn, 0, nullptr, false);
     if (err == kInProgressErr) {
         const Event event = Next();
         EXPECT_EQ(event.what, kNCConnected);
@@ -470,8 +471,8 @@ TEST_F(ConnectionTest, DatagramsKeepTheirSender)
     const NCAddr any = Local();
     uint32_t a, b;
     uint16_t portA, portB;
-    ASSERT_EQ(NCConnectLow(&any, nullptr, nullptr, 0, 0, &a, 0, &portA, 0), kNoErr);
-    ASSERT_EQ(NCConnectLow(&any, nullptr, nullptr, 0, 0, &b, 0, &portB, 0), kNoErr);
+    ASSERT_EQ(NCConnectLow(&any, nullptr, nullptr, 0, 0, &a, 0, &portA, false), kNoErr);
+    ASSERT_EQ(NCConnectLow(&any, nullptr, nullptr, 0, 0, &b, 0, &portB, false), kNoErr);
     char buf[20];
     int32_t count = sizeof buf;
     NCAddr from{};
@@ -491,7 +492,7 @@ TEST_F(ConnectionTest, DatagramsKeepTheirSender)
     NCAddr group = Local(9);
     group.ip = 0xE0000005;
     EXPECT_EQ(NCWriteTo(a, "x", 1, 0, nullptr, 0, &group), kMulticastOnPlainErr);
-    EXPECT_EQ(NCReadTimed(a, buf, &count, -1, Note, 0, 0), kArgErr);
+    EXPECT_EQ(NCReadTimed(a, buf, &count, -1, Note, 0, kReadAll), kArgErr);
     count = 1;
     ASSERT_EQ(NCReadFrom(a, buf, &count, -1, Note, 0, &from), kInProgressErr);
     NCClose(a);
@@ -502,23 +503,23 @@ TEST_F(ConnectionTest, MulticastEndpointsDoWhatTheyWereOpenedFor)
 {
     NCAddr local = Local();
     uint32_t sender, receiver;
-    ASSERT_EQ(NCMulticastConnect(&local, nullptr, nullptr, &sender, 0), kNoErr);
+    ASSERT_EQ(NCMulticastConnect(&local, nullptr, nullptr, &sender, false), kNoErr);
     const NCAddr plain = Local(9);
     EXPECT_EQ(NCWriteTo(sender, "x", 1, 0, nullptr, 0, &plain), kPlainOnMulticastErr);
     NCAddr anywhere = Local();
     anywhere.ip = 0;
     uint32_t bySystem;
     const uint16_t ttl = 1;
-    EXPECT_EQ(NCMulticastConnect(&anywhere, nullptr, &ttl, &bySystem, 0), kNoErr) << "the system chooses the way";
+    EXPECT_EQ(NCMulticastConnect(&anywhere, nullptr, &ttl, &bySystem, false), kNoErr) << "the system chooses the way";
     NCClose(bySystem);
     char buf[4];
     int32_t count = 4;
     NCAddr from;
     EXPECT_EQ(NCReadFrom(sender, buf, &count, -1, Note, 0, &from), kSendOnlyErr);
     uint32_t group = 0x0A000001;
-    EXPECT_EQ(NCMulticastConnect(&local, &group, nullptr, &receiver, 0), kNoMulticastGroupErr);
+    EXPECT_EQ(NCMulticastConnect(&local, &group, nullptr, &receiver, false), kNoMulticastGroupErr);
     group = 0xEF010101;
-    if (!NCMulticastConnect(&local, &group, nullptr, &receiver, 0)) {  // some machines have no multicast route
+    if (!NCMulticastConnect(&local, &group, nullptr, &receiver, false)) {  // some machines have no multicast route
         const NCAddr to{kIPAddr, {{0, group, 9, 0}}};
         EXPECT_EQ(NCWriteTo(receiver, "x", 1, 0, nullptr, 0, &to), kReceiveOnlyErr);
     }

@@ -69,7 +69,7 @@ protected:
     {
         uint32_t conn = 0;
         const NCAddr addr = Local(m_port);
-        const MgErr err = NCConnectLow(nullptr, &addr, Note, 7, -1, &conn, 0, nullptr, 0);
+        const MgErr err = NCConnectLow(nullptr, &addr, Note, 7, -1, &conn, 0, nullptr, false);
         if (err) {
             EXPECT_EQ(err, kInProgressErr);
             const Event event = Next();

@@ -51,7 +51,7 @@ public:
         NCAddr addr{};
         addr.ip = 0x7F000001;
         addr.port = port;
-        EXPECT_EQ(Await(NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, 0)), kNoErr);
+        EXPECT_EQ(Await(NCConnectLow(nullptr, &addr, Done, reinterpret_cast<uint32_t>(this), -1, &m_socket, 0, nullptr, false)), kNoErr);
     }
     // From another of this machine's addresses, such as 127.0.0.2: it plays another machine.
     SocketClient(uint16_t port, RunUntil runUntil, uint32_t from) : m_runUntil(std::move(runUntil))

@@ -81,7 +81,7 @@ protected:
     {
         TCPRecord record{};
         record.text = &text->handle;
-        return Do(&record.wait, [&] { return TCPReadCover(conn, size, timeoutMs, &record, mode); });
+        return Do(&record.wait, [&] { return TCPReadCover(conn, size, timeoutMs, &record, NCReadMode(mode)); });
     }
     MgErr Write(uint32_t conn, const std::string& bytes, int32_t mode, int32_t* count)
     {

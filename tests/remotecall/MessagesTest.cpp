@@ -7,9 +7,9 @@ TEST(Messages, AreKnownByTheirNumbers)
     EXPECT_EQ(kTSServerSaysHeaveno, 10);
     EXPECT_EQ(kTSPingSend, 32);
     EXPECT_EQ(kTSReleaseJQAppRef, 60);
-    EXPECT_STREQ(TSMessageName(36), "kTSObjAttrVectorSendForPlugInObject");
-    EXPECT_STREQ(TSMessageName(59), TSMessageName(57));
-    EXPECT_STREQ(TSMessageName(61), "unknown");
+    EXPECT_STREQ(TSMessageName(kTSObjAttrVectorSendForPlugInObject), "kTSObjAttrVectorSendForPlugInObject");
+    EXPECT_STREQ(TSMessageName(kTSObjDoExternalMethodReturn), TSMessageName(kTSKQTypeCastObjReturn));
+    EXPECT_STREQ(TSMessageName(kTSMessages), "unknown");
 }
 
 TEST(Messages, RepliesTravelTheOtherWay)

@@ -1,5 +1,6 @@
 // The keep-alive of a connection, and messages from other threads, over two ends that the test holds itself.
 #include "ServerFixture.h"
+#include "remotecall/Messages.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/TimeLimit.h"
@@ -20,7 +21,7 @@ public:
     int32_t unresponsive = 0;
 
 private:
-    MessageValidity CheckMessageValidity(uint32_t) const override { return kValidMessage; }
+    MessageValidity CheckMessageValidity(TSMessage) const override { return kValidMessage; }
     void HandleCompletedMessageSelf() override { seen.push_back(Header().uniqueID); }
     void HandleReadWithError(MgErr, const std::string&) override {}
     MgErr SendClose() override { return kConnClosedErr; }
@@ -39,7 +40,7 @@ protected:
         addr.ip = 0x7F000001;
         addr.port = m_port;
         static bool connected;
-        connected = NCConnectLow(nullptr, &addr, [](NCEvt*, uint32_t) { connected = true; }, 0, -1, &near, 0, nullptr, 0) != kInProgressErr;
+        connected = NCConnectLow(nullptr, &addr, [](NCEvt*, uint32_t) { connected = true; }, 0, -1, &near, 0, nullptr, false) != kInProgressErr;
         NCAddr peer{};
         RunLoopUntil([&] { return connected && !NCWaitOnListen(listener, 0, [](NCEvt*, uint32_t) {}, 0, &m_far, &peer); });
         NCClose(listener);
@@ -54,7 +55,7 @@ protected:
         uint32_t listener = 0;
         NCAddr any{};
         any.ip = 0x7F000001;
-        EXPECT_EQ(NCCreateListenerLow(&any, &listener, 0, &m_port), kNoErr);
+        EXPECT_EQ(NCCreateListenerLow(&any, &listener, false, &m_port), kNoErr);
         return listener;
     }
     void Say(uint32_t id)

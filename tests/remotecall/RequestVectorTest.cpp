@@ -110,7 +110,7 @@ TEST_F(RequestVectors, AreReadAsTheyWereWritten)
             }
             entries[2].flags = kParamIsRead;
             entries[2].id = 0x7002;
-            MemberRequest request{.message = message, .uniqueID = 5, .ref = 0x77, .classId = classId, .count = 3, .entries = entries};
+            MemberRequest request{.message = TSMessage(message), .uniqueID = 5, .ref = 0x77, .classId = classId, .count = 3, .entries = entries};
             request.isMethod = message == kTSObjDoMethodSend || message == kTSObjDoExternalMethodSend;
             if (request.isMethod) {
                 request.method = -5;

@@ -21,7 +21,7 @@ TDRFunction Pane(std::initializer_list<Terminal> terminals, int16_t pattern = 0)
         TDW type = terminal.type.CloneOrCheckOut();
         EXPECT_EQ(type.SetName(terminal.name), kNoErr);
         pane << type;
-        EXPECT_EQ(pane.AppendTerminalFlags(terminal.isOutput ? uint32_t(kTerminalOutput) : 0), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(terminal.isOutput ? uint32_t(kTerminalOutput) : kTerminalPlain), kNoErr);
     }
     pane.SetConPanePattern(pattern);
     return TDRFunction(pane.CheckIn());
@@ -48,7 +48,7 @@ TEST(Abilities, AreKnownByTheirNumber)
     } cases[] = {{1, "XMutationMapAbility", 2},       {2, "XMutateObjectAbility", 5},    {3, "XSFPMapAbility", 2},
                  {4, "XSFPReplaceObjectAbility", 6}, {5, "XSFPChangeStateAbility", 6}, {6, "State", 0}};
     for (const auto& c : cases) {
-        const auto ability = CreateGAbility(c.kind);
+        const auto ability = CreateGAbility(GAbilityKind(c.kind));
         ASSERT_TRUE(ability);
         EXPECT_STREQ(ability->GetName(), c.name);
         KQCallParams params;
@@ -92,7 +92,7 @@ TEST(Abilities, LeaveOutErrorsThatNobodyWants)
 {
     const AlignedTypes types;
     static constexpr GAbilityParamInfo kParams[] = {{"in", false, nullptr, GAbilityParamInfo::kState}, {"error", true, GetiL, GAbilityParamInfo::kErrorOut}};
-    static constexpr GAbilityInfo kInfo = {9, "Test", kParams, 0, nullptr, 4802};
+    static constexpr GAbilityInfo kInfo = {GAbilityKind(9), "Test", kParams, 0, nullptr, 4802};
     GAbility ability(kInfo);
     ability.SetStateType(GetStringTD());
     const Terminal in = {"in", GetStringTD(), false}, error = {"error", GetiL(), true};

@@ -240,7 +240,7 @@ TEST_F(AppProperties, ClientsElsewhereCannotChooseTheTypeOfAValue)
     uint8_t tooSmall[4] = {};
     for (const uint32_t flags : {0u, uint32_t(kParamHasOwnFlags)}) {
         JQObjParamRec entry;
-        entry.flags = kParamIsRead | flags, entry.id = kVersion, entry.data = tooSmall, entry.type = GetuB();
+        entry.flags = JQObjParamFlags(kParamIsRead | flags), entry.id = kVersion, entry.data = tooSmall, entry.type = GetuB();
         EXPECT_EQ(Vector({&entry, 1}, {}), kNoErr);
         EXPECT_EQ(m_outcome.error, kFailureErr);
         MethodOutcome called;

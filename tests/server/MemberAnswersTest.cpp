@@ -89,7 +89,7 @@ protected:
         MethodOutcome called{.mayWait = false};
         if (access == kCall)
             return whose == kApp ? m_self->AppDoMethod(0, call, &called) : m_self->KQDoMethod(m_ref, call, &called);
-        entry.id = number, entry.data = value, entry.flags = access == kRead ? uint32_t(kParamIsRead) : 0;
+        entry.id = number, entry.data = value, entry.flags = access == kRead ? kParamIsRead : kParamIsWritten;
         VectorOutcome outcome;
         const PropertyCall property{{&entry, 1}, kLocalCaller};
         const MgErr err = whose == kApp ? m_self->AppAttrVector(0, property, &outcome) : m_self->KQAttrVector(m_ref, property, &outcome);

@@ -76,7 +76,7 @@ protected:
     uint32_t Make(int32_t uid, int32_t part = -1)
     {
         JQObjRef* ref = nullptr;
-        EXPECT_EQ(JQObjNewRef(m_unit.get(), uid, 0, 0, 0, part, 0, &ref), kNoErr);
+        EXPECT_EQ(JQObjNewRef(m_unit.get(), uid, 0, kObroPlain, 0, part, 0, &ref), kNoErr);
         return ref->SelfRef();
     }
 
@@ -120,7 +120,7 @@ TEST_F(ObjectRefs, AreMadeWholeOrNotAtAll)
         const int32_t before = gJQObjRefJar.Size();
         JQObjRef* ref = nullptr;
         uint32_t implicit = 0;
-        const MgErr err = JQObjNewRef(m_unit.get(), 5, 0, 0, 0, -1, 0, &ref);
+        const MgErr err = JQObjNewRef(m_unit.get(), 5, 0, kObroPlain, 0, -1, 0, &ref);
         EXPECT_EQ(gJQObjRefJar.Size(), before + !err);
         EXPECT_EQ(!err, ref != nullptr);
         const MgErr implicitErr = JQObjUIDGetImplicitControlRef(m_unit.get(), 7, 0, -1, 0, &implicit);
@@ -173,7 +173,7 @@ TEST_F(ObjectRefs, AreWhatTheirUsersBelieve)
         case 1: {
             JQObjRef* ref = nullptr;
             sequence.Note("make");
-            if (makes([&] { return JQObjNewRef(m_unit.get(), uid, 0, 0, 0, part, 0, &ref); }))
+            if (makes([&] { return JQObjNewRef(m_unit.get(), uid, 0, kObroPlain, 0, part, 0, &ref); }))
                 refs[ref->SelfRef()] = {uid, part, false};
             break;
         }

@@ -154,7 +154,7 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     const std::unique_ptr<Gexon> unit(
         CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
     KQRef *ref = nullptr, *uncounted = nullptr;
-    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, 0, &ref), kNoErr);
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroPlain, kKQRefPlain, &ref), kNoErr);
     ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroIsThisMask, kKQRefUncounted, &uncounted), kNoErr);
     int32_t count = 0;
     EXPECT_TRUE(KQHasReferences(unit.get(), &count));
@@ -185,7 +185,7 @@ TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
     const std::unique_ptr<Gexon> unit(
         CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
     KQRef* ref = nullptr;
-    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroStaysOnRelease, 0, &ref), kNoErr);
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroStaysOnRelease, kKQRefPlain, &ref), kNoErr);
     const uint32_t number = ref->selfRef;
     DataSpace* dataSpace = nullptr;
     ref->callCount = 2;
@@ -215,7 +215,7 @@ TEST_F(References, StayWhileAnotherThreadReleasesThem)
     const std::unique_ptr<Gexon> unit(
         CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
     KQRef* ref = nullptr;
-    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, 0, &ref), kNoErr);
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroPlain, kKQRefPlain, &ref), kNoErr);
     const uint32_t number = ref->selfRef;
     std::jthread program([=] { EXPECT_EQ(KQRefRelease(number), kNoErr); });
     while (!app.releases)
@@ -232,7 +232,7 @@ TEST_F(References, ForgetTheDataSpaceThatGoes)
     DataSpace own, clone;
     unit->m_execution.dataBlock = &own;
     KQRef* ref = nullptr;
-    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, 0, &ref), kNoErr);
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroPlain, kKQRefPlain, &ref), kNoErr);
     ref->targetDS = &clone;
     EXPECT_EQ(UpdateKQRefsTargetDS(unit.get(), &clone), 1);
     EXPECT_EQ(ref->targetDS, &own);
@@ -253,7 +253,7 @@ TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
     own.m_header = &header;
     header.unit = unit.get();
     KQRef* ref = nullptr;
-    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, 0, kKQRefOwnChoiceOfDS | kKQRefClonesHere, &ref), kNoErr);
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroPlain, kKQRefOwnChoiceOfDS | kKQRefClonesHere, &ref), kNoErr);
     ref->targetDS = &own;
     for (int32_t i = 0; i < 2; i++)
         EXPECT_EQ(GetAppServerExecInterface()->KqroDoRunCommand(&own), kWrongKQKindErr) << "also the second time";
@@ -269,7 +269,7 @@ TEST_F(References, EndWithTheirApplication)
         CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
     KQRef* toUnit = nullptr;
     JQTargetRef* toTarget = nullptr;
-    ASSERT_EQ(NewKQRefObj(unit.get(), app->GetSelfRef(), 0, 0, &toUnit), kNoErr);
+    ASSERT_EQ(NewKQRefObj(unit.get(), app->GetSelfRef(), kKqroPlain, kKQRefPlain, &toUnit), kNoErr);
     ASSERT_EQ(NewJQTargetRefObj(app.get(), kJQTargetClass, 0, m_context->GetJQTarget(), &toTarget), kNoErr);
     const uint32_t unitRef = toUnit->selfRef, targetRef = toTarget->SelfRef();
     app.reset();

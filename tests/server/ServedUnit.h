@@ -28,7 +28,7 @@ protected:
     {
         Forget();
         m_unit.reset(CreateKQOfKind(kind, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Pump.kq"), m_context, nullptr), nullptr));
-        ASSERT_EQ(NewKQRefObj(m_unit.get(), m_self->GetSelfRef(), 0, 0, &m_ref), kNoErr);
+        ASSERT_EQ(NewKQRefObj(m_unit.get(), m_self->GetSelfRef(), kKqroPlain, kKQRefPlain, &m_ref), kNoErr);
     }
     void Forget()
     {

@@ -31,7 +31,7 @@ PathRef FileOf(int32_t count)
     if (path.Exists())
         return path;
     ResFile* file = nullptr;
-    if (ResFileFactory::RCreateFile(&path, 1, kType, kType, 0) || ResFileFactory::ROpenFile(&path, 0, &file, nullptr, nullptr))
+    if (ResFileFactory::RCreateFile(&path, 1, kType, kType, 0) || ResFileFactory::ROpenFile(&path, kFMReadWrite, &file, nullptr, nullptr))
         abort();
     for (int32_t id = 1; id <= count; id++) {
         std::string name = "_name" + std::to_string(id);
@@ -50,7 +50,7 @@ void OpenFile(benchmark::State& state)
     PathRef path = FileOf(int32_t(state.range(0)));
     for (auto _ : state) {
         int32_t refnum = 0;
-        if (ROpenFile(&path, 1, &refnum, nullptr, nullptr))
+        if (ROpenFile(&path, kFMReadOnly, &refnum, nullptr, nullptr))
             state.SkipWithError("cannot open");
         RCloseFile(refnum);
     }
@@ -61,7 +61,7 @@ void FetchById(benchmark::State& state)
     PathRef path = FileOf(int32_t(state.range(0)));
     int32_t refnum = 0, id = 0;
     UHandle handle = nullptr;
-    if (ROpenFile(&path, 1, &refnum, nullptr, nullptr))
+    if (ROpenFile(&path, kFMReadOnly, &refnum, nullptr, nullptr))
         state.SkipWithError("cannot open");
     for (auto _ : state) {
         id = id % int32_t(state.range(0)) + 1;
@@ -77,7 +77,7 @@ void FetchByName(benchmark::State& state)
     int32_t refnum = 0;
     UHandle handle = nullptr;
     static const uint8_t name[] = "\x05name7";
-    if (ROpenFile(&path, 1, &refnum, nullptr, nullptr) || RGetNamed(refnum, kType, name, &handle))
+    if (ROpenFile(&path, kFMReadOnly, &refnum, nullptr, nullptr) || RGetNamed(refnum, kType, name, &handle))
         state.SkipWithError("cannot open");
     for (auto _ : state) {
         RRelease(handle);

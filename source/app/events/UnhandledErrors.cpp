@@ -57,7 +57,8 @@ struct UnhandledError {
     int32_t code;
     LStrHandle node = nullptr, callers = nullptr;
     ErrorIOClust cluster{};
-    uint32_t ref = 0, reservation = 0;  // of the unit that is called
+    uint32_t ref = 0;
+    KQRefReservation reservation = kKQRefFree;  // of the unit that is called
     int32_t stopOutput = -1;
 };
 

@@ -149,7 +149,7 @@ static int32_t StillWaits(void*, void*, void*, void*) { return !Waiting().empty(
 static void RunWithoutDebugger(void*, void*, void*, void*)
 {
     for (Gexon* const unit : std::vector<Gexon*>(Waiting()))
-        (void)ContextRunKQ(unit, 0, 1, 0);  // unless somebody runs it just now
+        (void)ContextRunKQ(unit, 0, true, 0);  // unless somebody runs it just now
 }
 
 // The unit itself, or those of an archive that say so.
@@ -224,7 +224,7 @@ MgErr UnitLauncher::RunLoadedUnits()
     for (Gexon* unit = gAutoLaunchKQsJQContext->FirstKQ(); unit; unit = unit->m_testSet.next) {
         if (!IsTopLevel(unit))
             continue;
-        const uint32_t state = unit->m_execution.GetKQExecState();
+        const KQExecState state = unit->m_execution.GetKQExecState();
         if (!state) {
             DBG_REPORT(kDPrintf, "Error in Loading " << unit->m_identity.GetDelimitedName().c_str());
             PostPurgeTSEvt();
@@ -234,7 +234,7 @@ MgErr UnitLauncher::RunLoadedUnits()
             toRun.push_back(unit);
     }
     for (Gexon* unit : toRun)
-        if (const MgErr err = ContextRunKQ(unit, 0, 0, 0))
+        if (const MgErr err = ContextRunKQ(unit, 0, false, 0))
             DBG_REPORT(kDPrintf, unit->m_identity << " did not start, error " << err);
     return kNoErr;
 }

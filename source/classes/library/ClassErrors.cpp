@@ -48,7 +48,7 @@ bool MayInheritFrom(const UDClassLibrary& library, UDClassLibrary& parent)
     JQLibrary* const container = parent.GetContainingLibrary(LinkObj::kAccessLibrary);
     if (!container)
         return true;
-    const int32_t position = container->GetScopeOfAccessControlledItem(parent);
+    const JQLibrary::ItemPosition position = container->GetScopeOfAccessControlledItem(parent);
     return position < JQLibrary::kPublicItem || position > JQLibrary::kCommunityItem || IsAllowed(container->CheckPositionAccess(position, &library));
 }
 
@@ -166,7 +166,7 @@ bool HasSameRole(MemberKQItem* member, MemberKQItem* inherited)
 MemberKQItem* FindMember(const UDClassLibrary& library, const std::string& name)
 {
     for (const auto* ref : MembersOf(library))
-        if (ref->GetMember() && PathRef::StringsEqual(ref->SimpleName(), name, 0))
+        if (ref->GetMember() && PathRef::StringsEqual(ref->SimpleName(), name, kIgnoreCase))
             return ref->GetMember();
     return nullptr;
 }

@@ -178,7 +178,7 @@ void OMUDClass::ClearMemberKQ(Gexon* unit)
 static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
 {
     for (Gexon* const unit : units)
-        if (unit && PathRef::StringsEqual(unit->m_identity.SimpleName(), name, 0))
+        if (unit && PathRef::StringsEqual(unit->m_identity.SimpleName(), name, kIgnoreCase))
             return unit;
     return nullptr;
 }
@@ -186,7 +186,7 @@ static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
 Gexon* OMUDClass::FindMemberKQ(int32_t usage, const std::string& name) const
 {
     enum { kAnyMember = 0, kControl = 1, kDynamic = 2, kDispatched = 3, kStatic = 4, kInheritedStatic = 5, kLastUsage = 9 };
-    const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), name, 0) || (usage == kControl && name.empty()));
+    const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), name, kIgnoreCase) || (usage == kControl && name.empty()));
     switch (usage) {
     case kControl: return isControl ? m_control : nullptr;
     case kDispatched: return m_library ? FindDynamicDispatchMember(m_library, name) : nullptr;

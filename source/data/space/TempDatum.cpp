@@ -27,7 +27,7 @@ void TempDatum::InitToRead(const TDR& type, uint32_t flatSize)
         (void)Release(true);
 }
 
-int32_t TempDatum::Release(int32_t deflate)
+int32_t TempDatum::Release(bool deflate)
 {
     if (!m_data)
         return kArgErr;

@@ -45,7 +45,7 @@ void TraceToolEnableLogging(int32_t on)
     if (std::exchange(gIsLogging, on != 0) == (on != 0))
         return;
     if (on) {
-        EventLoggingEnable(1);
+        EventLoggingEnable(true);
         gLogKQEvents = gKQTracingEnabled;
         return;
     }
@@ -54,7 +54,7 @@ void TraceToolEnableLogging(int32_t on)
     if (std::exchange(gLogKQEvents, 0))
         LogTracedSpaces();
     EventLoggingLogThreadInfo();
-    EventLoggingEnable(0);
+    EventLoggingEnable(false);
 }
 
 void TraceToolEnableDetailedLogging(int32_t on)

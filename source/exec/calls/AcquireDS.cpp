@@ -89,15 +89,15 @@ const SubKQCallProcs gSubKQCallProcs[kCallOther] = {
     {PooledReentrantKQAcquireDSStaticProc, PooledReentrantKQReleaseDSStaticProc},
 };
 
-static const SubKQCallProcs* ProcsOf(int32_t callClass)
+static const SubKQCallProcs* ProcsOf(SubKQCallClass callClass)
 {
-    if (callClass >= 0 && callClass < kCallOther)
+    if (callClass >= kCallReentrantSubroutine && callClass < kCallOther)
         return &gSubKQCallProcs[callClass];
     DBG_REPORT(kDWarn, "bad subKQCallClass");
     return nullptr;
 }
 
-DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass)
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass)
 {
     if (callClass == kCallSerial) [[likely]]  // an indirect call takes longer than the rest of the way
         return SerialKQAcquireDSStaticProc(header, caller, copyInputs);
@@ -105,7 +105,7 @@ DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyIn
     return procs ? procs->acquire(header, caller, copyInputs) : nullptr;
 }
 
-int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass)
+int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, SubKQCallClass callClass)
 {
     if (callClass == kCallSerial) [[likely]]
         return SerialKQReleaseDSStaticProc(header, caller);

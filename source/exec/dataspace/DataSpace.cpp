@@ -88,7 +88,7 @@ MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap)
                 continue;
             if (entry.GetTD().DataSize() > dataSpace->m_block.size - entry.GetDSOffset())
                 return kArgErr;
-            if (const MgErr err = entry.GetTD().InflateDefData(DSData(dataSpace->Header(), entry.GetDSOffset()), 0, 0))
+            if (const MgErr err = entry.GetTD().InflateDefData(DSData(dataSpace->Header(), entry.GetDSOffset()), 0, false))
                 return err;
         }
         return kNoErr;
@@ -104,7 +104,7 @@ int32_t DataSpaceDeflateAll(DataSpace* dataSpace)
     return sum;
 }
 
-int32_t DataSpaceShrinkData(DataSpace* dataSpace, int32_t onlyMarked)
+int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked)
 {
     const DSTM* const map = dataSpace->Header()->typeMap;
     const uint32_t mapFlags = map ? map->GetFlags() : 0;
@@ -133,7 +133,7 @@ MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, ui
             return kNoErr;
         if (const MgErr err = DataSpaceGrow(dataSpace))
             return err;
-        return td.InflateDefData(DSEntryData(dataSpace, added), 0, 0);
+        return td.InflateDefData(DSEntryData(dataSpace, added), 0, false);
     });
 }
 

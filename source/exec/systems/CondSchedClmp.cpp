@@ -32,7 +32,7 @@ static void TellOfInlineRun(EContext* runner, QElement* clump)
     TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, clump);
 }
 
-static int32_t RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
+static CondSchedResult RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
 {
     if (observe)
         TellOfInlineRun(runner, clump);
@@ -56,7 +56,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, con
     return true;
 }
 
-int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
 {
     EContext* runner = (caller ? caller : clump)->runner;
     if (observe)

@@ -134,13 +134,13 @@ QuadChar TypeOfFile(const PathRef& folder, const std::string& name, int32_t opti
 
 ListedType TypeOf(const PathRef& folder, const char* folderText, const std::string& name, int32_t options)
 {
-    ListedType result = {name[0] == '.' ? kListedHidden : 0, 0};
+    ListedType result = {name[0] == '.' ? kListedHidden : kListedNothing, 0};
     target::FileStatus status;
     if (target::stat((std::string(folderText) + "/" + name).c_str(), &status) < 0) {
         result.flags |= kListedUnknown;
     } else if (!status.IsFolder()) {
         result.type = TypeOfFile(folder, name, options);
-        result.flags |= kListedFile | (result.type ? kListedHasType : 0);
+        result.flags |= kListedFile | (result.type ? kListedHasType : kListedNothing);
     }
     return result;
 }

@@ -1,16 +1,19 @@
 // The entries of a folder, sorted by name without regard to case.
 #pragma once
+#include "core/Flags.h"
 #include "files/paths/PathRef.h"
 #include <vector>
 
 enum ListedFlags : int32_t {
+    kListedNothing = 0,
     kListedFile = 0x01,
     kListedHasType = 0x02,
     kListedHidden = 0x08,   // the name begins with a dot
     kListedUnknown = 0x20,  // its information could not be read
 };
+FLAGS(ListedFlags)
 struct ListedType {
-    int32_t flags;
+    ListedFlags flags;
     QuadChar type;
 };
 constexpr int32_t kListTypesOfResourceFiles = 1;  // look into each file for its type, not only at its extension
@@ -27,7 +30,7 @@ extern "C" {
 
 struct FolderEntry {
     std::string name;
-    int32_t flags;   // ListedFlags
+    ListedFlags flags;
     QuadChar type;
 };
 // Appends to the entries; types are looked for.

@@ -95,7 +95,7 @@ BasicService* FileManagerService()
 void UnixUserUtil_GetUserName(int32_t, PStr name) { CToPStr("user", name); }
 void UnixUserUtil_GetGroupName(int32_t, PStr name) { CToPStr("group", name); }
 
-int32_t FExists(ConstPath path)
+FileExistence FExists(ConstPath path)
 {
     target::FileStatus status;
     if (UnixPath(path).Stat(&status))
@@ -115,7 +115,7 @@ MgErr FNewDir(ConstPath path, int32_t)
     return text.Error() ? text.Error() : CheckedFileCall(target::mkdir(text));
 }
 
-static int32_t WhatIsThere(const char* path)
+static FileExistence WhatIsThere(const char* path)
 {
     target::FileStatus status;
     return target::stat(path, &status) < 0 ? kNothingThere : status.IsFolder() ? kFolderThere : kFileThere;
@@ -136,7 +136,7 @@ try {
         folder.PurgeCache();
     const std::string whole(text);
     size_t end = whole.size();  // of the part that is there
-    int32_t there = WhatIsThere(whole.c_str());
+    FileExistence there = WhatIsThere(whole.c_str());
     while (there == kNothingThere && end > 1) {
         end = std::max(whole.rfind('/', end - 1), size_t(1));
         there = WhatIsThere(whole.substr(0, end).c_str());

@@ -42,10 +42,10 @@ struct CFInfoRec {
 extern "C" {  // external code calls these by name
 
 // -- Streams. *file is null after a failure.
-[[nodiscard]] MgErr FMOpen(File* file, ConstPath path, int32_t openMode, int32_t denyMode);
+[[nodiscard]] MgErr FMOpen(File* file, ConstPath path, FileOpenMode openMode, FileDenyMode denyMode);
 // The first fails when the file exists, the second empties it.
-[[nodiscard]] MgErr FCreate(File* file, ConstPath path, int32_t permissions, int32_t openMode, int32_t denyMode, ConstPStr group);
-[[nodiscard]] MgErr FCreateAlways(File* file, ConstPath path, int32_t permissions, int32_t openMode, int32_t denyMode, ConstPStr group);
+[[nodiscard]] MgErr FCreate(File* file, ConstPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode, ConstPStr group);
+[[nodiscard]] MgErr FCreateAlways(File* file, ConstPath path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode, ConstPStr group);
 MgErr FMClose(File file);  // kIOErr: not all that was written has reached the file
 // kEndOfFileErr: there were fewer bytes; *actual, which may be null, always tells how many were moved. Small pieces reach the file
 // later, at the latest when it is closed; whoever reads them by the same stream finds them at once.
@@ -55,8 +55,8 @@ MgErr FMClose(File file);  // kIOErr: not all that was written has reached the f
 int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length, or -1 when not all was written
 [[nodiscard]] MgErr FFlush(File file);                // all the way to the disk
 // A target outside the file gives kEndOfFileErr and goes to its nearest end.
-[[nodiscard]] MgErr FMSeek(File file, int32_t offset, int32_t mode);
-[[nodiscard]] MgErr FMSeek64(File file, int64_t offset, int32_t mode);
+[[nodiscard]] MgErr FMSeek(File file, int32_t offset, FileSeekMode mode);
+[[nodiscard]] MgErr FMSeek64(File file, int64_t offset, FileSeekMode mode);
 // Places and sizes that 32 bits can't tell are kIOErr.
 [[nodiscard]] MgErr FMTell(File file, int32_t* position);
 [[nodiscard]] MgErr FMTell64(File file, int64_t* position);
@@ -68,7 +68,7 @@ MgErr FLockOrUnlockRange(File file, ...);
 [[nodiscard]] MgErr FGetModDate(ConstPath path, File file, uint32_t* date, int32_t* locked);
 
 // -- Files and folders
-int32_t FExists(ConstPath path);         // a FileExistence; nothing for a path that cannot be
+FileExistence FExists(ConstPath path);   // nothing for a path that cannot be
 int32_t FIsSpecialFile(ConstPath path);  // 1: something that is no regular file
 [[nodiscard]] MgErr FNewDir(ConstPath path, int32_t permissions);
 [[nodiscard]] MgErr FNewDirAndParents(ConstPath path);  // kFailureErr: a file is in the way
@@ -103,7 +103,7 @@ void UnixUserUtil_GetGroupName(int32_t id, PStr name);
 [[nodiscard]] MgErr FMoveOver(ConstPath source, ConstPath destination);
 
 // kIOErr for whatever is no regular file: opening a device may have effects, and a pipe may wait for ever.
-[[nodiscard]] MgErr FMOpenRegularFile(File* file, ConstPath path, int32_t openMode);
+[[nodiscard]] MgErr FMOpenRegularFile(File* file, ConstPath path, FileOpenMode openMode);
 bool FCorrectCase(Path path);     // gives its names the letters that they have on the disk; false: nothing changed
 struct FileId {
     uint64_t disk, file;

@@ -9,12 +9,12 @@
 static constexpr int32_t kAccess[] = {  // ORDER FileOpenMode
     target::kReadWrite, target::kReadOnly, target::kWriteOnly, target::kWriteOnly | target::kTruncate};
 
-static MgErr Open(File* file, ConstPath path, int32_t openMode, int32_t denyMode, int32_t flags)
+static MgErr Open(File* file, ConstPath path, FileOpenMode openMode, FileDenyMode denyMode, int32_t flags)
 {
     if (!file)
         return kArgErr;
     *file = nullptr;
-    if (openMode < 0 || openMode > 7 || denyMode < 0 || denyMode > 2)
+    if (openMode < kFMReadWrite || openMode > 7 || denyMode < kFMDenyAll || denyMode > kFMDenyNone)
         return kArgErr;
     const UnixPath text = UnixPath::Fresh(path);
     if (text.Error())
@@ -37,15 +37,15 @@ static int64_t SaturatingAdd(int64_t a, int64_t b)
     return __builtin_add_overflow(a, b, &sum) ? (b < 0 ? INT64_MIN : INT64_MAX) : sum;
 }
 
-MgErr FMOpen(File* file, ConstPath path, int32_t openMode, int32_t denyMode) { return Open(file, path, openMode, denyMode, 0); }
-MgErr FMOpenRegularFile(File* file, ConstPath path, int32_t openMode) { return Open(file, path, openMode, kFMDenyNone, target::kOnlyRegular); }
+MgErr FMOpen(File* file, ConstPath path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode, denyMode, 0); }
+MgErr FMOpenRegularFile(File* file, ConstPath path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone, target::kOnlyRegular); }
 
-MgErr FCreate(File* file, ConstPath path, int32_t, int32_t openMode, int32_t denyMode, ConstPStr)
+MgErr FCreate(File* file, ConstPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, ConstPStr)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate | target::kExclusive);
 }
 
-MgErr FCreateAlways(File* file, ConstPath path, int32_t, int32_t openMode, int32_t denyMode, ConstPStr)
+MgErr FCreateAlways(File* file, ConstPath path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, ConstPStr)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate);
 }
@@ -105,9 +105,9 @@ MgErr FFlush(File file)
     return file->Sync() ? kIOErr : kNoErr;
 }
 
-MgErr FMSeek(File file, int32_t offset, int32_t mode) { return FMSeek64(file, offset, mode); }
+MgErr FMSeek(File file, int32_t offset, FileSeekMode mode) { return FMSeek64(file, offset, mode); }
 
-MgErr FMSeek64(File file, int64_t offset, int32_t mode)
+MgErr FMSeek64(File file, int64_t offset, FileSeekMode mode)
 {
     if (!file)
         return kArgErr;

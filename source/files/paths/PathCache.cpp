@@ -55,7 +55,7 @@ CachedPath::~CachedPath()
 }
 
 PathRef::CachedItem* PathItemElement::FindCache(PathItemElement* item, const char* key, const char* className,
-                                                int32_t scope, PathItemElement** holder)
+                                                PathCacheScope scope, PathItemElement** holder)
 {
     const auto next = [top = item, scope](PathItemElement* at) {
         return scope == kCacheParentsToo    ? at->m_parent
@@ -94,13 +94,13 @@ MgErr PathItemElement::SetCache(PathItemElement* item, const char* key, PathRef:
     return kNoErr;
 }
 
-static bool IsPurged(const PathRef::CachedItem& entry, int32_t mode)
+static bool IsPurged(const PathRef::CachedItem& entry, PathPurgeMode mode)
 {
     return mode == kPurgeAll || (mode == kPurgeInvalid && entry.Invalidate()) || entry.Expired();
 }
 
 // Entries may hold the last reference on other items, and free them as they go.
-int32_t PathItemElement::PurgeCache(PathItemElement* item, int32_t mode)
+int32_t PathItemElement::PurgeCache(PathItemElement* item, PathPurgeMode mode)
 {
     if (mode == kPurgeSubtree)
         return PurgeSubtree(item);
@@ -139,7 +139,7 @@ int32_t PathItemElement::PurgeSubtree(PathItemElement* top)
     return freed;
 }
 
-PathRef::CachedItem* PathRef::FindCache(const char* key, const char* className, int32_t scope,
+PathRef::CachedItem* PathRef::FindCache(const char* key, const char* className, PathCacheScope scope,
                                         PathItemElement** holder) const
 {
     return PathItemElement::FindCache(m_pathElement, key, className, scope, holder);
@@ -163,7 +163,7 @@ ThMutex* PathRef::ElementMutex() { return &PathItemElement::mMutex; }
 // Runs read on the entry under the element lock. Path texts, which debug mode makes of every change, are
 // made after it.
 template <class Entry, class Read>
-static bool ReadCached(const PathRef& path, const char* key, int32_t scope, PathRef* holder, Read read)
+static bool ReadCached(const PathRef& path, const char* key, PathCacheScope scope, PathRef* holder, Read read)
 {
     PathItemElement* holderItem = nullptr;
     Entry* entry;
@@ -181,7 +181,7 @@ static bool ReadCached(const PathRef& path, const char* key, int32_t scope, Path
     return entry;
 }
 
-bool PathRef::GetCachedBool(const PathRef& path, const char* key, bool* found, int32_t scope, PathRef* holder)
+bool PathRef::GetCachedBool(const PathRef& path, const char* key, bool* found, PathCacheScope scope, PathRef* holder)
 {
     bool value = false;
     const bool there = ReadCached<CachedBool>(path, key, scope, holder,
@@ -191,7 +191,7 @@ bool PathRef::GetCachedBool(const PathRef& path, const char* key, bool* found, i
     return value;
 }
 
-PathRef PathRef::GetCachedPath(const PathRef& path, const char* key, bool* found, int32_t scope, PathRef* holder)
+PathRef PathRef::GetCachedPath(const PathRef& path, const char* key, bool* found, PathCacheScope scope, PathRef* holder)
 {
     PathItemElement* item = nullptr;
     const bool there = ReadCached<CachedPath>(path, key, scope, holder, [&](const CachedPath& entry) {

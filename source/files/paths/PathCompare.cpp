@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-int32_t PathRef::CompareStrings(const std::string& a, const std::string& b, int32_t caseMode)
+int32_t PathRef::CompareStrings(const std::string& a, const std::string& b, PathCaseMode caseMode)
 {
     if (!IsExactCaseMode(caseMode))
         return StdStringCompareNoCase(a, b);
@@ -13,7 +13,7 @@ int32_t PathRef::CompareStrings(const std::string& a, const std::string& b, int3
     return (order > 0) - (order < 0);
 }
 
-bool PathRef::StringsEqual(const std::string& a, const std::string& b, int32_t caseMode)
+bool PathRef::StringsEqual(const std::string& a, const std::string& b, PathCaseMode caseMode)
 {
     return IsExactCaseMode(caseMode) ? a == b : StdStringEqualNoCase(a, b);
 }
@@ -25,7 +25,7 @@ static PathItemElement* AncestorAtDepth(PathItemElement* item, int32_t depth)
     return item;
 }
 
-static bool ItemsEqual(const PathItemElement* a, const PathItemElement* b, int32_t caseMode)
+static bool ItemsEqual(const PathItemElement* a, const PathItemElement* b, PathCaseMode caseMode)
 {
     if (IsExactCaseMode(caseMode) || PathItemDepth(a) != PathItemDepth(b))
         return a == b;
@@ -38,12 +38,12 @@ static bool ItemsEqual(const PathItemElement* a, const PathItemElement* b, int32
     return true;
 }
 
-bool PathRef::IsEqual(const PathRef& other, int32_t caseMode) const
+bool PathRef::IsEqual(const PathRef& other, PathCaseMode caseMode) const
 {
     return ItemsEqual(m_pathElement, other.m_pathElement, caseMode);
 }
 
-bool PathRef::IsWithin(const PathRef& other, int32_t caseMode) const
+bool PathRef::IsWithin(const PathRef& other, PathCaseMode caseMode) const
 {
     if (m_pathElement == other.m_pathElement)
         return true;
@@ -62,7 +62,7 @@ struct CommonPart {
 }  // namespace
 
 // kArgErr: different roots. But the root of a path without elements counts as part of every path.
-static MgErr FindCommonPart(PathItemElement* a, PathItemElement* b, int32_t caseMode, CommonPart* common)
+static MgErr FindCommonPart(PathItemElement* a, PathItemElement* b, PathCaseMode caseMode, CommonPart* common)
 {
     int32_t depth = std::min(PathItemDepth(a), PathItemDepth(b));
     *common = {depth, PathItemDepth(b) > depth || PathItemDepth(a) == 0 ? a : b};
@@ -91,7 +91,7 @@ static int32_t RankOfKind(PathRef::PathType kind)
     }
 }
 
-int32_t PathRef::Compare(const PathRef& a, const PathRef& b, int32_t caseMode)
+int32_t PathRef::Compare(const PathRef& a, const PathRef& b, PathCaseMode caseMode)
 {
     if (a.m_pathElement == b.m_pathElement)
         return 0;
@@ -115,14 +115,14 @@ int32_t PathRef::Compare(const PathRef& a, const PathRef& b, int32_t caseMode)
     return common.count == depthA || common.order < 0 ? -(common.count + 1) : common.count + 1;
 }
 
-PathRef::PathRef(const PathRef& a, const PathRef& b, int32_t caseMode)
+PathRef::PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode)
 {
     CommonPart common;
     if (a.m_pathElement && b.m_pathElement && !FindCommonPart(a.m_pathElement, b.m_pathElement, caseMode, &common))
         SetItem(common.item);
 }
 
-PathRef PathRef::GetRelativePathFromThisToThat(const PathRef& that, int32_t caseMode) const
+PathRef PathRef::GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const
 {
     static constexpr char kDetail[] = "PathRef GetRelativePathFromThisToThat";
     if (!m_pathElement)

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/lists/HashChains.h"
 #include "files/paths/PathCache.h"
+#include "files/paths/PathFunctions.h"
 #include <atomic>
 #include <map>
 #include <vector>
@@ -30,10 +31,10 @@ public:
 
     // Caches. FindCache and PurgeCache need the element lock.
     static PathRef::CachedItem* FindCache(PathItemElement* item, const char* key, const char* className,
-                                          int32_t scope, PathItemElement** holder);
+                                          PathCacheScope scope, PathItemElement** holder);
     // The cache owns the entry from now on; null removes the key. On kMemErr it stays the caller's.
     static MgErr SetCache(PathItemElement* item, const char* key, PathRef::CachedItem* entry);
-    static int32_t PurgeCache(PathItemElement* item, int32_t mode);  // gives the bytes freed
+    static int32_t PurgeCache(PathItemElement* item, PathPurgeMode mode);  // gives the bytes freed
 
     // These never change while somebody holds the item.
     const std::string& Name() const { return m_name; }
@@ -149,11 +150,11 @@ inline int32_t PathItemDepth(const PathItemElement* item) { return item ? item->
 PathItemElement* PathItemAncestor(PathItemElement* item, int32_t index);
 PathRef::PathType PathKindOfItem(const PathItemElement* item);
 // The slot gets a reference on the root of that kind, none for kNotAPath.
-MgErr GetStandardPathItem(PathItemElement** slot, uint32_t kind);
-inline bool IsExactCaseMode(int32_t caseMode) { return caseMode == kExactCase; }
+MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind);
+inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCase; }
 
 // Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.
-MgErr PathKindFromCode(uint32_t code, PathRef::PathType* kind);
+MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind);
 MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind);
 
 // The elements of a path from the first below the root to the last, for as long as somebody holds the path.

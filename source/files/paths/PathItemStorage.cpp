@@ -110,7 +110,7 @@ void PathItemStorage::SetStandard(uint32_t kind, PathItemElement* item)
     mStandard[kind] = item;
 }
 
-MgErr GetStandardPathItem(PathItemElement** slot, uint32_t kind)
+MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
 {
     if (!slot || kind > PathRef::kNull)
         return kArgErr;

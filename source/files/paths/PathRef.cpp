@@ -154,7 +154,7 @@ MgErr PathRef::GetElementName(int32_t index, std::string* out) const
     return kNoErr;
 }
 
-bool PathRef::IsOfType(int32_t kind) const
+bool PathRef::IsOfType(PathType kind) const
 {
     if (!m_pathElement)
         return kind == kNotAPath;

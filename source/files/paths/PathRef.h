@@ -10,6 +10,8 @@
 #include <string_view>
 #include <utility>
 
+enum PathCacheScope : int32_t;
+
 class DebugStream;
 class Endianizer;
 class InputBuf;
@@ -74,7 +76,7 @@ public:
     PathRef(const std::string& text, StringType format);
     PathRef(InputBuf* input, const Endianizer* endianizer);
     // The longest common leading part; not a path when the two lie under different roots.
-    PathRef(const PathRef& a, const PathRef& b, int32_t caseMode);
+    PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
     MgErr CopyToPath(Path* out) const;  // makes the Path when *out is null; kArgErr: null out
     static MgErr DisposePath(Path* path);
@@ -91,17 +93,17 @@ public:
     const std::string& Name() const;                 // of the last element, else empty
     MgErr GetElementName(int32_t index, std::string* out) const;
 
-    bool IsOfType(int32_t kind) const;  // a PathType
+    bool IsOfType(PathType kind) const;
     bool IsValid() const;               // absolute or relative
     bool IsSane(bool quick) const;      // reports what is wrong
 
-    bool IsEqual(const PathRef& other, int32_t caseMode) const;
-    bool IsWithin(const PathRef& other, int32_t caseMode) const;
+    bool IsEqual(const PathRef& other, PathCaseMode caseMode) const;
+    bool IsWithin(const PathRef& other, PathCaseMode caseMode) const;
     // 0: equal. Otherwise its magnitude less one is the number of common leading elements, negative
     // when a comes first. Paths of different kinds give -1 both ways unless the mode orders kinds.
-    static int32_t Compare(const PathRef& a, const PathRef& b, int32_t caseMode);
-    static int32_t CompareStrings(const std::string& a, const std::string& b, int32_t caseMode);
-    static bool StringsEqual(const std::string& a, const std::string& b, int32_t caseMode);
+    static int32_t Compare(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
+    static int32_t CompareStrings(const std::string& a, const std::string& b, PathCaseMode caseMode);
+    static bool StringsEqual(const std::string& a, const std::string& b, PathCaseMode caseMode);
 
     // Each throws JQExcept on failure and leaves this path without an item.
     void Append(std::string_view name);  // "." changes nothing, ".." or "" takes the last name away
@@ -113,7 +115,7 @@ public:
     [[nodiscard]] MgErr TryAppend(std::string_view name, bool lockHeld = false);
 
     PathRef Parent() const;  // not a path for a root
-    PathRef GetRelativePathFromThisToThat(const PathRef& that, int32_t caseMode) const;
+    PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;
 
     // The reference stays valid until the next ToString of this PathRef. Throws JQExcept.
     const std::string& ToString(StringType format) const;
@@ -129,14 +131,14 @@ public:
 
     // Facts that are kept with the path's item (PathCache.h).
     class CachedItem;
-    CachedItem* FindCache(const char* key, const char* className, int32_t scope, PathItemElement** holder) const;
+    CachedItem* FindCache(const char* key, const char* className, PathCacheScope scope, PathItemElement** holder) const;
     MgErr SetCache(const char* key, CachedItem* entry) const;
     int32_t PurgeCache() const;  // drops what the file system may have changed; gives the bytes freed
     // The typed look-ups: a missing, expired or foreign entry reads as false, or not a path. found may be
     // null; holder, if given, receives the path that carries the entry. The scope is a PathCacheScope.
-    static bool GetCachedBool(const PathRef& path, const char* key, bool* found, int32_t scope,
+    static bool GetCachedBool(const PathRef& path, const char* key, bool* found, PathCacheScope scope,
                               PathRef* holder = nullptr);
-    static PathRef GetCachedPath(const PathRef& path, const char* key, bool* found, int32_t scope,
+    static PathRef GetCachedPath(const PathRef& path, const char* key, bool* found, PathCacheScope scope,
                                  PathRef* holder = nullptr);
     static ThMutex* ElementMutex();
 

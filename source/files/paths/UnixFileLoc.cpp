@@ -16,12 +16,12 @@ private:
 
 }  // namespace
 
-FileLoc* NewUnixFileLoc(int32_t kind, const char* fileName, bool addTextExtension)
+FileLoc* NewUnixFileLoc(FileLocKind kind, const char* fileName, bool addTextExtension)
 {
     constexpr size_t kMaxText = 1279;
     if (!fileName)
         ThrowPathError(kArgErr, "inFilename is NULL");
-    bool temporary = kind == 0 || kind == 2 || kind == 4;
+    bool temporary = kind == kFileLocTemp || kind == 2 || kind == kFileLocTrace;
     std::string text = (temporary ? "/tmp/" : "") + std::string(fileName) + (addTextExtension ? ".txt" : "");
     if (text.size() > kMaxText)
         ThrowPathError(kNotFoundErr, "Path too long");

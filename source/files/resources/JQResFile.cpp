@@ -34,7 +34,7 @@ MgErr JQResFile::Open()
         return err;
     m_map.header.lineEnds = 0x0D0A;
     m_map.header.version = 3;
-    m_attributes = m_store->isReadOnly ? kResFileReadOnly : 0;
+    m_attributes = m_store->isReadOnly ? kResFileReadOnly : kResNoAttributes;
     m_open = true;
     return kNoErr;
 }
@@ -370,7 +370,7 @@ MgErr JQResFile::RGetModDate(const PathRef&, uint32_t* date, int32_t* readOnly)
     return m_open ? m_store->GetModDate(date, readOnly) : kNotResourceFileErr;
 }
 
-MgErr JQResFile::RGetFileAttrs(int32_t* out)
+MgErr JQResFile::RGetFileAttrs(ResAttribute* out)
 {
     if (!out)
         return kArgErr;
@@ -379,7 +379,7 @@ MgErr JQResFile::RGetFileAttrs(int32_t* out)
     return m_open ? kNoErr : kNotResourceFileErr;
 }
 
-MgErr JQResFile::RSetFileAttrs(int32_t attributes)
+MgErr JQResFile::RSetFileAttrs(ResAttribute attributes)
 {
     ThMutexHolder lock(gRsrcRights);
     if (MgErr err = Writable()) {

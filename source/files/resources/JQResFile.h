@@ -33,8 +33,8 @@ public:
     MgErr RGetIndType(_ResourceType* out, int32_t index) override;
     int32_t RUniqueID(_ResourceType type) override;
     MgErr RGetModDate(const PathRef& path, uint32_t* date, int32_t* readOnly) override;
-    MgErr RGetFileAttrs(int32_t* out) override;
-    MgErr RSetFileAttrs(int32_t attributes) override;
+    MgErr RGetFileAttrs(ResAttribute* out) override;
+    MgErr RSetFileAttrs(ResAttribute attributes) override;
     MgErr RPreAllocFile(int32_t size) override;
     MgErr RGetUHandleOwnership(UHandle* out) override;
     MgErr RGetMemFileHandle(UHandle* out) override;
@@ -60,7 +60,7 @@ private:
 
     std::unique_ptr<ResFileStore> m_store;
     ResFileMap m_map;
-    int32_t m_attributes = 0;
+    ResAttribute m_attributes = kResNoAttributes;
     bool m_open = false;
     // By type and name, made when a name is asked for and resources have come or gone.
     std::unordered_map<std::string, int32_t> m_names;

@@ -116,7 +116,7 @@ MgErr JQResource::DetachHandle()
     return kNoErr;
 }
 
-MgErr JQResource::RSetAttrs(int32_t attributes)
+MgErr JQResource::RSetAttrs(ResAttribute attributes)
 {
     ThMutexHolder lock(gRsrcRights);
     ResEntry* entry = Entry();
@@ -130,13 +130,13 @@ MgErr JQResource::RSetAttrs(int32_t attributes)
     return kNoErr;
 }
 
-MgErr JQResource::RGetAttrs(int32_t* attributes) const
+MgErr JQResource::RGetAttrs(ResAttribute* attributes) const
 {
     ThMutexHolder lock(gRsrcRights);
     ResEntry* entry = Entry();
     if (!attributes || !entry)
         return attributes ? kResourceNotFoundErr : kArgErr;
-    *attributes = entry->attributes | (entry->unsaved ? kResChanged : 0);
+    *attributes = entry->attributes | (entry->unsaved ? kResChanged : kResNoAttributes);
     return kNoErr;
 }
 

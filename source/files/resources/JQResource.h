@@ -16,10 +16,10 @@ public:
     MgErr RRelease() override;
     MgErr RChanged() override;
     MgErr DetachResource() override;
-    MgErr RSetAttrs(int32_t attributes) override;
+    MgErr RSetAttrs(ResAttribute attributes) override;
     MgErr RSize(int32_t* size) const override;
     MgErr RGetInfo(int32_t* id, _ResourceType* type, PStr name) const override;
-    MgErr RGetAttrs(int32_t* attributes) const override;
+    MgErr RGetAttrs(ResAttribute* attributes) const override;
     UHandle GetSharedDSHandle() const override;
     MgErr DetachHandle() override;
     int32_t GetSize() const override;

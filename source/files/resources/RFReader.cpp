@@ -19,7 +19,7 @@ RFReader::~RFReader()
 
 RFReader* NewRFReader(int32_t refnum) { return new RFReader(refnum); }
 
-MgErr RFReader::OpenFile(ConstPath path, int32_t mode, QuadChar* type, QuadChar* creator)
+MgErr RFReader::OpenFile(ConstPath path, FileOpenMode mode, QuadChar* type, QuadChar* creator)
 {
     ResFile* file = nullptr;
     if (m_opened)

@@ -11,7 +11,7 @@ public:
     RFReader(const RFReader&) = delete;
     RFReader& operator=(const RFReader&) = delete;
 
-    [[nodiscard]] MgErr OpenFile(ConstPath path, int32_t mode, QuadChar* type = nullptr, QuadChar* creator = nullptr);
+    [[nodiscard]] MgErr OpenFile(ConstPath path, FileOpenMode mode, QuadChar* type = nullptr, QuadChar* creator = nullptr);
     MgErr Close();
     ResChain* GetChain() const;  // null: nothing is open
 

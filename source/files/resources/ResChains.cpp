@@ -32,8 +32,8 @@ public:
     MgErr RGetIndType(_ResourceType*, int32_t) override { return kNotResourceFileErr; }
     int32_t RUniqueID(_ResourceType) override { return kNotResourceFileErr; }
     MgErr RGetModDate(const PathRef&, uint32_t*, int32_t*) override { return kNotResourceFileErr; }
-    MgErr RGetFileAttrs(int32_t*) override { return kNotResourceFileErr; }
-    MgErr RSetFileAttrs(int32_t) override { return kNotResourceFileErr; }
+    MgErr RGetFileAttrs(ResAttribute*) override { return kNotResourceFileErr; }
+    MgErr RSetFileAttrs(ResAttribute) override { return kNotResourceFileErr; }
     MgErr RPreAllocFile(int32_t) override { return kPermissionErr; }
     MgErr RGetUHandleOwnership(UHandle*) override { return kPermissionErr; }
     MgErr RGetMemFileHandle(UHandle*) override { return kPermissionErr; }
@@ -48,10 +48,10 @@ public:
     }
     MgErr RChanged() override { return kResourceNotFoundErr; }
     MgErr DetachResource() override { return kResourceNotFoundErr; }
-    MgErr RSetAttrs(int32_t) override { return kResourceNotFoundErr; }
+    MgErr RSetAttrs(ResAttribute) override { return kResourceNotFoundErr; }
     MgErr RSize(int32_t*) const override { return kResourceNotFoundErr; }
     MgErr RGetInfo(int32_t*, _ResourceType*, PStr) const override { return kResourceNotFoundErr; }
-    MgErr RGetAttrs(int32_t*) const override { return kResourceNotFoundErr; }
+    MgErr RGetAttrs(ResAttribute*) const override { return kResourceNotFoundErr; }
     UHandle GetSharedDSHandle() const override { return nullptr; }
     MgErr DetachHandle() override { return kResourceNotFoundErr; }
     int32_t GetSize() const override { return 0; }
@@ -132,7 +132,7 @@ MgErr OpenStore(std::unique_ptr<ResFileStore> store, bool given, ResFile** out, 
     return kNoErr;
 }
 
-MgErr OpenPath(const PathRef& path, int32_t mode, std::unique_ptr<ResFileStore>* store)
+MgErr OpenPath(const PathRef& path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store)
 {
     const uint8_t* data = nullptr;
     File file{};
@@ -170,9 +170,9 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::ROpenFile(ConstPath path, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
 try {
-    if (!path || !file || mode < 0 || mode > kFMReadOnly)
+    if (!path || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
     *file = nullptr;
     std::unique_ptr<ResFileStore> store;
@@ -183,7 +183,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, int32_t mode, ResFile** file)
+MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile** file)
 {
     if (!path || !file)
         return kArgErr;
@@ -197,9 +197,9 @@ MgErr ResFileFactory::ROpenFileOrApp(ConstPath path, int32_t mode, ResFile** fil
     return err;
 }
 
-MgErr ResFileFactory::ROpenFMFile(File open, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenFMFile(File open, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
 try {
-    if (!open || !file || mode < 0 || mode > kFMReadOnly)
+    if (!open || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
     *file = nullptr;
     return OpenStore(FileStore(open, mode == kFMReadOnly), true, file, type, creator);
@@ -207,9 +207,9 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenMemFile(UHandle data, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
 try {
-    if (!data || !file || mode < 0 || mode > kFMReadOnly)
+    if (!data || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
     *file = nullptr;
     return OpenStore(HandleStore(data, mode == kFMReadOnly), true, file, type, creator);

@@ -4,17 +4,20 @@
 // Codes: kArgErr bad argument; kMemErr; kIOErr damaged map; kPermissionErr read-only; kNotResourceFileErr no
 // resource file, or closed; kDuplicateResourceErr; kResourceNotFoundErr; kNewerFileErr.
 #pragma once
+#include "core/Flags.h"
 #include "files/manager/FileManager.h"
 #include <vector>
 
 using _ResourceType = QuadChar;
 
 enum ResAttribute : int32_t {
+    kResNoAttributes = 0,
     kResChanged = 0x02,      // of a resource: written with the next update
     kResProtected = 0x08,    // cannot be removed
     kResFileChanged = 0x20,  // of a file: there is something to update
     kResFileReadOnly = 0x80,
 };
+FLAGS(ResAttribute)
 
 // One loaded resource. It belongs to its file, which returns the same object until it is released.
 class Resource {
@@ -23,10 +26,10 @@ public:
     virtual MgErr RRelease() = 0;      // unloads and destroys it, unless it was changed (kArgErr)
     virtual MgErr RChanged() = 0;      // to be called after its data was changed in place
     virtual MgErr DetachResource() = 0;  // the caller owns data and object from now on; refused for a changed one
-    virtual MgErr RSetAttrs(int32_t attributes) = 0;
+    virtual MgErr RSetAttrs(ResAttribute attributes) = 0;
     virtual MgErr RSize(int32_t* size) const = 0;
     virtual MgErr RGetInfo(int32_t* id, _ResourceType* type, PStr name) const = 0;  // each output may be null
-    virtual MgErr RGetAttrs(int32_t* attributes) const = 0;
+    virtual MgErr RGetAttrs(ResAttribute* attributes) const = 0;
     virtual UHandle GetSharedDSHandle() const = 0;  // null: no memory, or nothing loaded
     // The caller owns the handle from now on; a changed resource keeps a copy for the next update.
     virtual MgErr DetachHandle() = 0;
@@ -64,8 +67,8 @@ public:
     virtual MgErr RGetIndType(_ResourceType* out, int32_t index) = 0;              // from 1
     virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
     virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, int32_t* readOnly) = 0;
-    virtual MgErr RGetFileAttrs(int32_t* out) = 0;
-    virtual MgErr RSetFileAttrs(int32_t attributes) = 0;
+    virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;
+    virtual MgErr RSetFileAttrs(ResAttribute attributes) = 0;
     virtual MgErr RPreAllocFile(int32_t size) = 0;
     virtual MgErr RGetUHandleOwnership(UHandle* out) = 0;  // memory files: the handle that holds the file
     virtual MgErr RGetMemFileHandle(UHandle* out) = 0;     // the whole file in a handle of the caller's
@@ -80,10 +83,10 @@ Resource* GetNULLResource();
 
 // *file is the caller's: close it, then delete it. Type and creator may be null. Mode 0 reads and writes, 1 reads.
 namespace ResFileFactory {
-[[nodiscard]] MgErr ROpenFile(ConstPath path, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, int32_t mode, ResFile** file);  // an empty path: the application's own file
-[[nodiscard]] MgErr ROpenFMFile(File open, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator);  // closes it later
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, int32_t mode, ResFile** file, QuadChar* type, QuadChar* creator);  // takes it over
+[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, ResFile** file);  // an empty path: the application's own file
+[[nodiscard]] MgErr ROpenFMFile(File open, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // closes it later
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // takes it over
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
 [[nodiscard]] MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
 [[nodiscard]] MgErr RGetModDate(ConstPath path, uint32_t* date, int32_t* readOnly);

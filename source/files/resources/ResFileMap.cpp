@@ -52,7 +52,7 @@ private:
 void ReadEntry(MapReader& map, uint64_t at, uint32_t names, ResEntry& entry)
 {
     entry.id = int32_t(map.Word(at));
-    entry.attributes = int32_t(map.Word(at + 8)) & ~kResChanged;
+    entry.attributes = ResAttribute(int32_t(map.Word(at + 8)) & ~kResChanged);
     entry.dataOffset = map.Word(at + 12);
     entry.nameOrder = map.Word(at + 4);
     entry.hasName = entry.nameOrder != UINT32_MAX;

@@ -27,7 +27,7 @@ class JQResource;
 struct ResEntry {
     ResEntry() {}  // in their dozens for each file: what has no constructor of its own is cleared before it is filled
     int32_t id = 0;
-    int32_t attributes = 0;        // never with kResChanged, which callers may set and clear
+    ResAttribute attributes = kResNoAttributes;  // never with kResChanged, which callers may set and clear
     bool unsaved = false;          // what is in memory has to be written
     uint32_t dataOffset = 0;       // of its block, from the start of the data
     uint32_t nameOrder = 0;        // names keep their order in the file

@@ -112,25 +112,25 @@ MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar ty
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }
 
-MgErr ROpenFile(ConstPath path, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+MgErr ROpenFile(ConstPath path, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFile(path, mode, &file, type, creator), file, refnum);
 }
 
-MgErr ROpenFileOrApp(ConstPath path, int32_t mode, int32_t* refnum)
+MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, int32_t* refnum)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(path, mode, &file), file, refnum);
 }
 
-MgErr ROpenFMFile(File open, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+MgErr ROpenFMFile(File open, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFMFile(open, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
-MgErr ROpenMemFile(UHandle data, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
+MgErr ROpenMemFile(UHandle data, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum, Source::kGiven);
@@ -189,7 +189,7 @@ MgErr RUpdateFile(int32_t refnum) { return RGetResFile(refnum)->RUpdateFile(); }
 
 MgErr RCloseFileRetry(int32_t refnum)
 {
-    int32_t attributes = 0;
+    ResAttribute attributes = kResNoAttributes;
     MgErr err = RUpdateFile(refnum);
     if (err == kNotResourceFileErr)
         return RCloseFile(refnum);
@@ -277,8 +277,8 @@ MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count) { return RGetRe
 MgErr RCountTypes(int32_t refnum, int32_t* count) { return RGetResFile(refnum)->RCountTypes(count); }
 MgErr RGetIndType(int32_t refnum, _ResourceType* type, int32_t index) { return RGetResFile(refnum)->RGetIndType(type, index); }
 int32_t RUniqueID(int32_t refnum, _ResourceType type) { return RGetResFile(refnum)->RUniqueID(type); }
-MgErr RSetFileAttrs(int32_t refnum, int32_t attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
-MgErr RGetFileAttrs(int32_t refnum, int32_t* attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
+MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
+MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
 
 MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, int32_t* readOnly)
 {
@@ -291,8 +291,8 @@ MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, Const
 }
 
 MgErr RChanged(UHandle handle) { return ResourceOf(handle)->RChanged(); }
-MgErr RSetAttrs(UHandle handle, int32_t attributes) { return ResourceOf(handle)->RSetAttrs(attributes); }
-MgErr RGetAttrs(UHandle handle, int32_t* attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
+MgErr RSetAttrs(UHandle handle, ResAttribute attributes) { return ResourceOf(handle)->RSetAttrs(attributes); }
+MgErr RGetAttrs(UHandle handle, ResAttribute* attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
 MgErr RGetInfo(UHandle handle, int32_t* id, _ResourceType* type, PStr name) { return ResourceOf(handle)->RGetInfo(id, type, name); }
 MgErr RSize(UHandle handle, int32_t* size) { return ResourceOf(handle)->RSize(size); }
 MgErr RRelease(UHandle handle) { return ResourceOf(handle)->RRelease(); }
@@ -312,7 +312,7 @@ MgErr RRemove(UHandle handle, int32_t refnum)
     ThMutexHolder lock(gRsrcRights);
     ResFile* file = RGetResFile(refnum);
     Resource* resource = nullptr;
-    int32_t fileAttributes = 0, attributes = 0;
+    ResAttribute fileAttributes = kResNoAttributes, attributes = kResNoAttributes;
     if (MgErr err = file->GetResourceForHandle(handle, &resource))
         return err;
     // All that could refuse the removal comes first: the caller gets the handle only with it.

@@ -8,10 +8,10 @@ extern "C" {
 
 // -- Files. Type, creator and other outputs that say "may be null" may be null.
 [[nodiscard]] MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr ROpenFile(ConstPath path, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
-[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, int32_t mode, int32_t* refnum);  // an empty path: the application's own
-[[nodiscard]] MgErr ROpenFMFile(File file, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, int32_t mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, int32_t* refnum);  // an empty path: the application's own
+[[nodiscard]] MgErr ROpenFMFile(File file, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
 [[nodiscard]] MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum);  // searched in this order
 [[nodiscard]] MgErr RGetFileTypeAndCreator(ConstPath path, QuadChar* type, QuadChar* creator);  // 0 after an error
 MgErr RCloseFile(int32_t refnum);  // writes what has changed; the refnum ends even after an error
@@ -38,15 +38,15 @@ MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "
 [[nodiscard]] MgErr RCountTypes(int32_t refnum, int32_t* count);
 [[nodiscard]] MgErr RGetIndType(int32_t refnum, _ResourceType* type, int32_t index);
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
-MgErr RSetFileAttrs(int32_t refnum, int32_t attributes);
-MgErr RGetFileAttrs(int32_t refnum, int32_t* attributes);
+MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
+MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
 [[nodiscard]] MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, int32_t* readOnly);
 [[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, ConstPStr name);  // takes the handle
 
 // -- By the handle that RGet gave
 MgErr RChanged(UHandle handle);
-MgErr RSetAttrs(UHandle handle, int32_t attributes);
-MgErr RGetAttrs(UHandle handle, int32_t* attributes);
+MgErr RSetAttrs(UHandle handle, ResAttribute attributes);
+MgErr RGetAttrs(UHandle handle, ResAttribute* attributes);
 MgErr RGetInfo(UHandle handle, int32_t* id, _ResourceType* type, PStr name);
 MgErr RSize(UHandle handle, int32_t* size);
 MgErr RRelease(UHandle handle);                 // the handle ends

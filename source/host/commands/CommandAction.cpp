@@ -6,7 +6,7 @@
 #include "host/messages/PrintMessage.h"
 #include <algorithm>
 
-static const HostCommandKind* FindKind(int32_t opCode)
+static const HostCommandKind* FindKind(RTOpCode opCode)
 {
     for (const auto& kinds : {CommandsForUnits(), CommandsForObjects(), CommandsForTheEngine(), CommandsThatDownload()})
         if (const auto kind = std::ranges::find(kinds, opCode, &HostCommandKind::opCode); kind != kinds.end())

@@ -9,9 +9,9 @@ class Gexon;
 class HostCommand;
 
 struct HostCommandKind {
-    int32_t opCode;
+    RTOpCode opCode;
     void (*run)(HostCommand& command);
-    int32_t answer = kNoOp;   // none: the host doesn't wait for one
+    RTOpCode answer = kNoOp;  // none: the host doesn't wait for one
     bool needsSpace = false;  // without a unit's data space it does nothing, and isn't answered
 };
 

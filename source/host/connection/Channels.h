@@ -39,7 +39,7 @@ bool GetActiveProtocolForDS(DataSpace* dataSpace, RTProtocol** protocol, RTConne
 
 // Queues the message and waits for its answer, while the main loop's work goes on. 66: no host, or called out of a command.
 // 56: the host went away. 57: too many wait. *error gets the answer's error.
-[[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, MgErr* error, uint32_t size = 0,
+[[nodiscard]] MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, MgErr* error, uint32_t size = 0,
                                  void* result = nullptr, bool resultIsHandle = false);
 void ReceivedAck(RTConnection* connection);  // hands the answer just received to whoever waits for it
 inline constinit bool gInCommandAction = false;

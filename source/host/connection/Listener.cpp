@@ -79,7 +79,7 @@ MgErr RTProtocol::OpenListener()
 {
     NCAddr any{};
     NCInitIPAddr(&any, m_port);
-    if (const MgErr err = NCCreateListenerLow(&any, &m_listener, 0, &m_port)) {
+    if (const MgErr err = NCCreateListenerLow(&any, &m_listener, false, &m_port)) {
         m_listener = 0;
         return err;
     }

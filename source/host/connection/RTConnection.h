@@ -1,6 +1,8 @@
 // The connection of one application context to its development host. Messages are a header and, after it, as many bytes as
 // the header says (the tail). Everything but queueing a message belongs to the main loop.
 #pragma once
+#include "config/CPUInformation.h"
+#include "config/OpSystemInfo.h"
 #include "host/connection/ToldValues.h"
 #include "host/messages/MsgInfo.h"
 #include "net/MessageConnection.h"
@@ -8,9 +10,11 @@
 #include <string_view>
 #include <vector>
 
+enum HostRefusal : uint32_t;
+
 struct RTCommandHeader {
     uint32_t sequence;  // the sender's own count
-    int32_t opCode;
+    RTOpCode opCode;
     uint32_t hostChannel;    // the host's and the engine's number of the object that the message is about
     uint32_t targetChannel;
     uint32_t answers;  // the sequence number of the message that this one answers; else 0
@@ -27,12 +31,12 @@ struct RTEstablishHeader {
     uint32_t verifier;
     uint32_t protocolVersion;
     uint32_t apiVersion;
-    uint32_t cpu;
+    JQAppCPUTarget cpu;
     uint32_t unitCount;
     uint32_t zero[8];
-    uint32_t result;
+    HostRefusal result;
     uint32_t flags;
-    uint32_t system;
+    JQAppOSTarget system;
     uint32_t language;
     uint8_t cpuFeatures;
     uint8_t alsoZero[7];
@@ -42,8 +46,8 @@ static_assert(sizeof(RTEstablishHeader) == 76);
 // A message to the host whose answer somebody waits for.
 struct RTSyncCall {
     uint32_t sequence = 0;
-    int32_t opCode = 0;  // 0: the slot is free
-    int32_t awaited = 0;
+    RTOpCode opCode = kNoOp;  // 0: the slot is free
+    RTOpCode awaited = kNoOp;
     bool returned = false;
     MgErr error = kNoErr;
     uint32_t size = 0;
@@ -146,7 +150,7 @@ void ResumeStoppedClumps();  // of all hosts
 MgErr RTProtocolQueueMessage(RTProtocol* protocol, const MsgInfo& message, RTConnection* connection = nullptr);
 // What a host hears of something that he has asked for. Without memory for that he is disconnected: he would wait for ever.
 struct RTAnswer {
-    int32_t opCode;
+    RTOpCode opCode;
     uint32_t answers;  // the number of his message
     uint32_t hostChannel = 0;
     DownLoadableWatcher object{};

@@ -15,7 +15,7 @@
 #include "net/NConn.h"
 #include <memory>
 
-static RTEstablishHeader NewHeader(uint32_t result)
+static RTEstablishHeader NewHeader(HostRefusal result)
 {
     RTEstablishHeader header = {};
     header.verifier = kRTVerifier;
@@ -78,7 +78,7 @@ static uint32_t CountUnits(const JQContext* context)
     return count;
 }
 
-static RTEstablishHeader Reply(const JQContext* context, uint32_t result)
+static RTEstablishHeader Reply(const JQContext* context, HostRefusal result)
 {
     RTEstablishHeader reply = NewHeader(result);
     reply.cpu = kCPUPowerPC;
@@ -90,9 +90,9 @@ static RTEstablishHeader Reply(const JQContext* context, uint32_t result)
     return reply;
 }
 
-static uint32_t Judge(const RTEstablishHeader& host)
+static HostRefusal Judge(const RTEstablishHeader& host)
 {
-    uint32_t result = 0;
+    HostRefusal result = kHostAccepted;
     if (host.verifier != kRTVerifier) {
         DBG_REPORT(kDPrintf, "FPProtoSrvrEstablishAction: verifier failed, value = " << DbgFmtHex(host.verifier));
         result |= kWrongVerifier;
@@ -131,7 +131,7 @@ int32_t RTEmbConnection::EstablishAction(MgErr)
     if (!JQContext::IsValidContext(Context()))
         return 0;
     const RTEstablishHeader host = EstablishHeader();
-    const uint32_t result = Judge(host);
+    const HostRefusal result = Judge(host);
     SetHostIsLittleEndian(IsLittleEndian(host));
     SendEstablishReply(Reply(Context(), result));
     if (!Protocol())

@@ -10,7 +10,7 @@ using namespace fq::jq::remoteobject;
 
 // What is sent stays as it is while it waits: the caller may go on with his.
 
-static MgErr Queue(RTProtocol* protocol, int32_t opCode, CountedPtr<RTransaction> transaction, CountedPtr<AsyncMethod> method, uint32_t target)
+static MgErr Queue(RTProtocol* protocol, RTOpCode opCode, CountedPtr<RTransaction> transaction, CountedPtr<AsyncMethod> method, uint32_t target)
 {
     MsgInfo message;
     RTMsgInfoInit(protocol->Context(), &message, opCode, nullptr, protocol);

@@ -11,9 +11,9 @@
 #include <algorithm>
 #include <cstring>
 
-static bool ClosesItsObject(int32_t opCode)
+static bool ClosesItsObject(RTOpCode opCode)
 {
-    constexpr int32_t kClosing[] = {kOpCloseInstrument, kOpCloseJQLib, kOpJQLibClosed, kOpInstrumentClosed};
+    constexpr RTOpCode kClosing[] = {kOpCloseInstrument, kOpCloseJQLib, kOpJQLibClosed, kOpInstrumentClosed};
     return std::ranges::count(kClosing, opCode);
 }
 
@@ -135,7 +135,7 @@ std::span<const uint8_t> RTConnection::PacketOf(ConnWriteQueElm& message)
     return packet;
 }
 
-static bool EndsConnection(int32_t opCode) { return opCode == kOpDisconnect || opCode == kOpQuit || opCode == kOpDisconnectAck; }
+static bool EndsConnection(RTOpCode opCode) { return opCode == kOpDisconnect || opCode == kOpQuit || opCode == kOpDisconnectAck; }
 
 // One long message would keep its memory for the rest of the connection.
 static void ShrinkPacket(UHandle packet)
@@ -148,7 +148,7 @@ static void ShrinkPacket(UHandle packet)
 void RTConnection::HasSent(const ConnWriteQueElm& message)
 {
     ShrinkPacket(m_sendHandle);
-    if (!EndsConnection(message.CurrentOpCode()))
+    if (!EndsConnection(RTOpCode(message.CurrentOpCode())))
         return;
     constexpr uint32_t kToArriveMs = 55;
     ThSleep(kToArriveMs);

@@ -11,13 +11,13 @@
 #include <algorithm>
 #include <cstring>
 
-static const char* NameOf(int32_t opCode)
+static const char* NameOf(RTOpCode opCode)
 {
     const char* const name = GetOpCodeName(opCode);
     return name ? name : "?";
 }
 
-static void ReportNoSlot(const RTConnection& connection, int32_t opCode)
+static void ReportNoSlot(const RTConnection& connection, RTOpCode opCode)
 {
     DBG_REPORT(kDWarn, "MakeSyncCallEx: No available slots for opcode " << opCode);
     for (const RTSyncCall& call : std::span(connection.syncCalls).first(4))
@@ -42,7 +42,7 @@ static MgErr SyncCallIsReturned(void* argument, bool* done)
     return isGone ? kNetTimeoutErr : !*done && IsMainLoopEnding() ? kStoppedErr : kNoErr;  // an engine that ends waits for no host
 }
 
-MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, int32_t awaited, MgErr* error, uint32_t size, void* result, bool resultIsHandle)
+MgErr MakeSyncCall(JQContext* context, const MsgInfo& message, RTOpCode awaited, MgErr* error, uint32_t size, void* result, bool resultIsHandle)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)

@@ -8,7 +8,7 @@
 // What consists of the header, with some of the message's words behind the common ones.
 namespace {
 struct PlainKind {
-    int32_t opCode;
+    RTOpCode opCode;
     uint8_t words;  // a bit for each
 };
 }  // namespace
@@ -24,13 +24,13 @@ static constexpr PlainKind kPlainKinds[] = {
     {kOpInvalAfterProbesButton, 0b10},
 };
 
-static const PlainKind* FindPlainKind(int32_t opCode)
+static const PlainKind* FindPlainKind(RTOpCode opCode)
 {
     const auto found = std::ranges::find(kPlainKinds, opCode, &PlainKind::opCode);
     return found == std::end(kPlainKinds) ? nullptr : found;
 }
 
-static const PacketKind* FindPacketKind(int32_t opCode)
+static const PacketKind* FindPacketKind(RTOpCode opCode)
 {
     for (const auto kinds : {PacketsAboutUnits(), PacketsAboutPanels(), PacketsOfProbes(), PacketsForTheUser(), PacketsOfRemoteObjects(), PacketsAboutDownloads()}) {
         const auto found = std::ranges::find(kinds, opCode, &PacketKind::opCode);

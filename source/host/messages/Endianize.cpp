@@ -10,7 +10,7 @@ static constexpr uint16_t kTail = 100;
 
 // What a kind has besides the words that all have. Offsets count from the start of the packet.
 struct TurnedFields {
-    int32_t opCode;
+    RTOpCode opCode;
     uint8_t size;  // of each field
     uint16_t offsets[kMaxFields];  // 0: no more
 };
@@ -45,11 +45,16 @@ static constexpr TurnedFields kFields[] = {
 };
 
 // Those that have only a header, or a tail in flattened form.
-static constexpr int32_t kOnlyFixedWords[] = {
-    kOpDisconnect, kOpRTransaction, kOpRAsyncMethod, kOpRTxList,
-    1102, 1103, 1106, 1107, 1108, 1109, 1115, 1117, 1119, 1120, 1121, 1122, 1123, 1124, 1125, 1127, 1129, 1132, 1138, 1146, 1152, 1169,
-    1178, 1179, 1192, 1196, 1197, 1198, 1199, 1200, 1201, 1202, 1203, 1205, 1208, 1210, 1213, 1214, 1215, 1219, 1221, 1222, 1223, 1224,
-    1225, 1226, 1227,
+static constexpr RTOpCode kOnlyFixedWords[] = {
+    kOpDisconnect, kOpRTransaction, kOpRAsyncMethod, kOpRTxList, kOpDownLoadJQLibAck, kOpPingAck, kOpDisconnectAck,
+    kOpJQLibClosed, kOpDoResetCommandAck, kOpUserUpdateDCODisplayAck, kOpAttachJQLibAck, kOpAddHiliteKQ, kOpQuitAck,
+    kOpUpdateCloneMapAck, kOpJQHierInfo, kOpCloseAppAck, kOpReleaseAppResAck, kOpCleanedUpTestSet, kOpInstrumentClosed,
+    kOpDownLoadedJQSBAck, kOpSyncAck, kOpSetInstrStateAck, kOpEnQRunQAck, kOpResetKQAck, kOpSetAfterProbesStateAck,
+    kOpSetOrClearKQFlagsEJQ, kOpSetkqSuspendFlagAck, kOpSetKQFlagsAck, kOpDoResetAck, kOpRJQRetProfileData, kOpRJQRetHiliteFlags,
+    kOpDownLoadRequest, kOpKQHasReferencesAck, kOpPingFromEJQ, kOpInstrCloseRequest, kOpGetCfgInfoAck, kOpGetEmbeddedPathAck,
+    kOpGetEJQErrorsAck, kOpTransferFileAck, kOpCloseInstrumentFailed, kOpRequestErrorList, kOpUpdateRemoteTagListAck,
+    kOpInsertSubPanelKQ, kOpRunSmartProbeAck, kOpStatechartHilite, kOpStatechartSyncDbg, kOpStatechartAttachDbg,
+    kOpStatechartUpProbe, kOpStatechartSyncDbgNoOcc, kOpDownloadManifestAck, kOpRequestLinkObjImage,
 };
 
 static void TurnField(std::span<uint8_t> packet, size_t offset, uint8_t size)
@@ -72,7 +77,7 @@ void EndianizePacket(std::span<uint8_t> packet)
 {
     if (packet.size() < kTail)
         return;
-    const int32_t opCode = int32_t(ReadBE32(packet.data() + 4));
+    const auto opCode = RTOpCode(int32_t(ReadBE32(packet.data() + 4)));
     for (const size_t offset : {0, 4, 8, 12, 16, 20, 24, 28, 32, 96})
         TurnField(packet, offset, sizeof(uint32_t));
 

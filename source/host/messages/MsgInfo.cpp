@@ -45,7 +45,7 @@ void MsgInfo::DisposeBlock() const
         DSDisposePtr(reinterpret_cast<void*>(args[word]));
 }
 
-void RTMsgInfoInit(JQContext* context, MsgInfo* message, int32_t opCode, DownLoadableLinkObj* linkObj, RTProtocol* protocol,
+void RTMsgInfoInit(JQContext* context, MsgInfo* message, RTOpCode opCode, DownLoadableLinkObj* linkObj, RTProtocol* protocol,
                    RTConnection* connection)
 {
     if (!protocol && !(protocol = context ? context->GetRTProtocol() : nullptr))
@@ -64,7 +64,7 @@ void RTMsgInfoInit(JQContext* context, MsgInfo* message, int32_t opCode, DownLoa
     }
 }
 
-void RTMsgInfoInitForDS(JQContext* context, MsgInfo* message, int32_t opCode, DataSpace* dataSpace, RTProtocol* protocol, RTConnection* connection)
+void RTMsgInfoInitForDS(JQContext* context, MsgInfo* message, RTOpCode opCode, DataSpace* dataSpace, RTProtocol* protocol, RTConnection* connection)
 {
     RTMsgInfoInit(context, message, opCode, LinkObjOfDataSpace(dataSpace), protocol, connection);
 }

@@ -24,7 +24,7 @@ struct MsgInfo {
     JQContext* context = nullptr;
     bool valid = false;
     uint32_t sequence = 0;
-    int32_t opCode = kNoOp;
+    RTOpCode opCode = kNoOp;
     DownLoadableWatcher linkObj;
     uint32_t targetChannel = 0;
     uint32_t hostChannel = 0;
@@ -48,10 +48,10 @@ struct MsgInfo {
 };
 
 // Gives the message its kind, object and number. Without protocol, the context's; without connection, the protocol's.
-void RTMsgInfoInit(JQContext* context, MsgInfo* message, int32_t opCode, DownLoadableLinkObj* linkObj, RTProtocol* protocol = nullptr,
+void RTMsgInfoInit(JQContext* context, MsgInfo* message, RTOpCode opCode, DownLoadableLinkObj* linkObj, RTProtocol* protocol = nullptr,
                    RTConnection* connection = nullptr);
 // About the unit that runs in a data space.
-void RTMsgInfoInitForDS(JQContext* context, MsgInfo* message, int32_t opCode, DataSpace* dataSpace, RTProtocol* protocol = nullptr,
+void RTMsgInfoInitForDS(JQContext* context, MsgInfo* message, RTOpCode opCode, DataSpace* dataSpace, RTProtocol* protocol = nullptr,
                         RTConnection* connection = nullptr);
 // kind 52: a C string, 53: a Pascal string, 48: a handle of handles. kArgErr, kMemErr.
 [[nodiscard]] MgErr MsgInfoSetStringData(MsgInfo* message, int32_t kind, const void* text, ConstPStr name, uint32_t word1, uint32_t word2);

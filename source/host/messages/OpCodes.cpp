@@ -9,9 +9,9 @@ static_assert(std::size(gMJQOpCodeName) == kLastHostOpCode + 1);
 static const char* const gEJQOpCodeName[] = {TARGET_OP_CODES(CONSTANTS_NAME, OTHER_NAME, NAME_ALONE)};
 static_assert(std::size(gEJQOpCodeName) == kLastTargetOpCode - kFirstTargetOpCode + 1);
 
-const char* GetOpCodeName(int32_t opCode)
+const char* GetOpCodeName(RTOpCode opCode)
 {
-    if (opCode >= 0 && opCode <= kLastHostOpCode)
+    if (opCode >= kNoOp && opCode <= kLastHostOpCode)
         return gMJQOpCodeName[opCode];
     if (opCode > kFirstTargetOpCode && opCode <= kLastTargetOpCode)  // the first has a text, but no name
         return gEJQOpCodeName[opCode - kFirstTargetOpCode];

@@ -74,9 +74,11 @@
 
 #define OP_CONSTANT(number, constant, ...) constant = number,
 #define NO_OP_CONSTANT(number, name)
-enum HostOpCode : int32_t { HOST_OP_CODES(OP_CONSTANT, OP_CONSTANT, NO_OP_CONSTANT) kLastHostOpCode = 109 };
-enum TargetOpCode : int32_t { TARGET_OP_CODES(OP_CONSTANT, OP_CONSTANT, NO_OP_CONSTANT) kFirstTargetOpCode = 1101, kLastTargetOpCode = 1228 };
+enum RTOpCode : int32_t {
+    HOST_OP_CODES(OP_CONSTANT, OP_CONSTANT, NO_OP_CONSTANT) kLastHostOpCode = 109,
+    TARGET_OP_CODES(OP_CONSTANT, OP_CONSTANT, NO_OP_CONSTANT) kFirstTargetOpCode = 1101, kLastTargetOpCode = 1228,
+};
 #undef OP_CONSTANT
 #undef NO_OP_CONSTANT
 
-const char* GetOpCodeName(int32_t opCode);  // null: none
+const char* GetOpCodeName(RTOpCode opCode);  // null: none

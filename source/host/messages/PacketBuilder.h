@@ -59,7 +59,7 @@ template <class Write> void PacketBuilder::WriteTail(Write write)
 }
 
 struct PacketKind {
-    int32_t opCode;
+    RTOpCode opCode;
     void (*build)(PacketBuilder& packet);  // what comes beside the header's common words; null: nothing
 };
 

@@ -107,7 +107,7 @@ std::string MethodText(const PrintedMessage& message)
     return text.Text();
 }
 
-std::string SentDetail(int32_t opCode, const PrintedMessage& m)
+std::string SentDetail(RTOpCode opCode, const PrintedMessage& m)
 {
     switch (opCode) {
     case kOpDownLoadImage: return "kqName=" + m.PString(kHeaderSize + 16);
@@ -126,12 +126,13 @@ std::string SentDetail(int32_t opCode, const PrintedMessage& m)
     case kOpDoDDOAttrCall: return Format("flat attr size=%d", m.Word(96));
     case kOpInsertSubPanelKQ: return "subpanel inserting KQ";
     case kOpInvalAfterProbesButton: return Format("instState=0x%x", m.Word(40));
+    default: break;
     }
     const bool noInfo = std::ranges::any_of(kNoInfo, [=](Range range) { return range.first <= opCode && opCode <= range.last; });
     return noInfo ? "(no info)" : "";
 }
 
-std::string ReceivedDetail(int32_t opCode, const PrintedMessage& m)
+std::string ReceivedDetail(RTOpCode opCode, const PrintedMessage& m)
 {
     switch (opCode) {
     case kOpSetKQState: return Format("instrState = 0x%x, execState = 0x%x", m.Word(36), m.Word(40));
@@ -146,18 +147,18 @@ std::string ReceivedDetail(int32_t opCode, const PrintedMessage& m)
     case kOpUQSynchronize: return Format("qeIndex = %d", m.Word(36));
     case kOpDllRequest: return m.CString(kHeaderSize) + " (" + m.CString(kHeaderSize + 256) + ")";
     case kOpInsertSubPanelKQ: return "subpanel inserting KQ";
+    default: return {};
     }
-    return {};
 }
 
-std::string DetailOf(int32_t opCode, const PrintedMessage& message, bool received)
+std::string DetailOf(RTOpCode opCode, const PrintedMessage& message, bool received)
 {
     switch (opCode) {
     case kOpRTransaction: return TraceTransactions(message, received, 1, 0);
     case kOpRTxList: return TraceTransactionList(message, received);
     case kOpRAsyncMethod: return MethodText(message);
+    default: return received ? ReceivedDetail(opCode, message) : SentDetail(opCode, message);
     }
-    return received ? ReceivedDetail(opCode, message) : SentDetail(opCode, message);
 }
 
 std::string ObjectName(const RTConnection* connection, const PrintedMessage& message)
@@ -169,7 +170,7 @@ std::string ObjectName(const RTConnection* connection, const PrintedMessage& mes
 
 void Print(const RTConnection* connection, const PrintedMessage& m, bool received)
 {
-    const int32_t opCode = m.Word(4);
+    const auto opCode = RTOpCode(m.Word(4));
     const char* const known = GetOpCodeName(opCode);
     if (!known && received) {
         DBG_REPORT(kDPrintf, "Recv Unknown OpCode = " << opCode);

@@ -31,7 +31,7 @@ uint32_t RJQEmbeddedFPObserver::NumberAtPeer(const Gexon* unit) const
     return GetActiveProtocolForLinkObj(object, &protocol, &connection) ? LookupHostChannel(protocol, object) : 0;
 }
 
-void RJQEmbeddedFPObserver::SetFPObserverStatus(int32_t status)
+void RJQEmbeddedFPObserver::SetFPObserverStatus(FPObserver::Status status)
 {
     const bool changes = status != GetStatus();
     SetFPObserverStatusInternal(status);
@@ -48,8 +48,8 @@ void ObservePanelForHost(Gexon* unit)
     }
     const FPObserver* const before = GetLocalFPObserver(unit);
     observer->SetFPObserverStatusInternal(before                            ? before->GetStatus()
-                                          : FindControllingFPObserver(unit) ? int32_t(FPObserver::kWatches)
-                                                                            : int32_t(FPObserver::kControls));
+                                          : FindControllingFPObserver(unit) ? FPObserver::kWatches
+                                                                            : FPObserver::kControls);
     observer->showsPanel = before && before->showsPanel;
     observer->wasEdited = before && before->wasEdited;
     SetLocalFPObserver(unit, observer);

@@ -8,7 +8,7 @@ public:
     explicit RJQEmbeddedFPObserver(Gexon* unit) : m_unit(unit) {}
 
     bool IsPublishingDataToRemoteObserver() const override;
-    void SetFPObserverStatus(int32_t status) override;
+    void SetFPObserverStatus(FPObserver::Status status) override;
     IPanelObserver* AsksForObjects() override;
     bool TakesMethod(uint32_t) const override { return IsPublishingDataToRemoteObserver(); }
 

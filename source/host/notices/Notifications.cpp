@@ -43,7 +43,7 @@ RTProtocol* HostOf(DataSpace* dataSpace, Needs needs)
 
 class UnitMessage {
 public:
-    UnitMessage(DataSpace* dataSpace, int32_t opCode, Needs needs) : m_protocol(HostOf(dataSpace, needs))
+    UnitMessage(DataSpace* dataSpace, RTOpCode opCode, Needs needs) : m_protocol(HostOf(dataSpace, needs))
     {
         if (m_protocol)
             RTMsgInfoInitForDS(m_protocol->Context(), &m_message, opCode, dataSpace, m_protocol);
@@ -200,7 +200,7 @@ MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart
 
 // -- Opening and closing panels for the code
 
-static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait, bool* isHeld)
+static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait, bool* isHeld)
 {
     const RTPendingSync waiting = clump ? RTPendingSync{int32_t(clump->index), clump->dataSpace->owner} : RTPendingSync{0, dataSpace};
     UnitMessage message(dataSpace, opCode, kHost);
@@ -218,7 +218,7 @@ static MgErr RequestPanel(int32_t opCode, DataSpace* dataSpace, uint32_t word, Q
     return err;
 }
 
-static MgErr SendPanelRequest(int32_t opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
+static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
 {
     bool isHeld = false;
     const MgErr err = RequestPanel(opCode, dataSpace, word, clump, wait, &isHeld);
@@ -249,7 +249,7 @@ MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, int3
 namespace {
 
 struct Alert {
-    int32_t opCode;
+    RTOpCode opCode;
     int32_t textKind;
     const void* text;
     TwoButtons buttons;
@@ -341,7 +341,7 @@ RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog)
 
 // -- Statecharts
 
-MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent)
+MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent)
 {
     constexpr int kWords = 256 / sizeof(uint32_t);
     if (!dataSpace)

@@ -2,6 +2,7 @@
 // no host to tell; kArgErr without a data space; or the queue's error. Any thread may call, unless a line says otherwise.
 #pragma once
 #include "components/RemoteDialog.h"
+#include "host/messages/OpCodes.h"
 #include <string>
 
 struct QElement;
@@ -41,4 +42,4 @@ int32_t SendTwoButtonAlert(int32_t kind, const void* text, const TwoButtons& but
 RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog);
 
 // -- Statecharts. *sent becomes true when the message waits.
-MgErr SendStatechartMessage(DataSpace* dataSpace, int32_t opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent);
+MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent);

@@ -60,7 +60,7 @@ public:
     void Read(std::vector<Activity>* activities, Data* data);
 
     // Tells the host, if one is connected. True: the code has to wait for its answer.
-    MgErr Report(Gexon* unit, int32_t op, int32_t a, int32_t b, int32_t* wait);
+    MgErr Report(Gexon* unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait);
     void Connect(Gexon* unit);
     void Disconnect();
 
@@ -155,14 +155,14 @@ bool ScDbgSession::Advance(State from, State to)
     return m_state != kNotConnected;
 }
 
-static MgErr Post(Gexon* unit, int32_t op, const std::string& session, int32_t a = 0, int32_t b = 0, bool* posted = nullptr)
+static MgErr Post(Gexon* unit, RTOpCode op, const std::string& session, int32_t a = 0, int32_t b = 0, bool* posted = nullptr)
 {
     bool unused = false;
     return Component<IStatechartHost>::Get().PostStatechartMessage(unit, op, session, a, b, posted ? posted : &unused);
 }
 
 // The first message to a host that has just connected tells it everything.
-MgErr ScDbgSession::Report(Gexon* unit, int32_t op, int32_t a, int32_t b, int32_t* wait)
+MgErr ScDbgSession::Report(Gexon* unit, RTOpCode op, int32_t a, int32_t b, int32_t* wait)
 {
     const State state = GetState();
     if (state == kNotConnected)
@@ -323,7 +323,7 @@ MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* state
 
 static SessionId IdOf(const Gexon* unit, LStrHandle name) { return {unit->m_identity, StdStringFromLStr(name)}; }
 
-void HandleStatechartRTOp(Gexon* unit, LStrHandle name, int32_t op)
+void HandleStatechartRTOp(Gexon* unit, LStrHandle name, RTOpCode op)
 {
     (void)CodeOf([&]() -> MgErr {  // without memory for it, the request is lost
         const Session session = StateDbg().Find(IdOf(unit, name));

@@ -18,7 +18,7 @@ class IStatechartHost {
 public:
     // Queues a message about that session; a and b are the component and the event's kind, or a number of data. *posted stays
     // as it is when no host is connected to the unit, and becomes true when the message is on its way.
-    virtual MgErr PostStatechartMessage(Gexon* unit, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted)
+    virtual MgErr PostStatechartMessage(Gexon* unit, RTOpCode op, const std::string& session, int32_t a, int32_t b, bool* posted)
     {
         return kNoErr;
     }
@@ -38,7 +38,7 @@ MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* state
 }  // extern "C"
 
 // For the host's protocol. A request for a session that doesn't exist is ignored.
-void HandleStatechartRTOp(Gexon* unit, LStrHandle session, int32_t op);
+void HandleStatechartRTOp(Gexon* unit, LStrHandle session, RTOpCode op);
 // What the messages about a session carry: the activities that have begun, as data of the list's type, and what its code last
 // published. Both are copies for the caller, who may leave out either. kArgErr: no such session; nothing is written then.
 [[nodiscard]] MgErr GetStatechartDebugSessionData(Gexon* unit, LStrHandle session, UHandle* list, JqVariant** data);

@@ -82,7 +82,7 @@ void ExtFuncToLibRef::UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::R
     const std::string& old = m_refer->Identity().FileName();
     if (ParseExtFuncName(old, &name)) {
         const std::string oldLibrary = old.substr(0, old.find(':'));
-        const bool fitsStill = PathRef::StringsEqual(ReplaceWildcard(oldLibrary), newIdentity.FileName(), 0);
+        const bool fitsStill = PathRef::StringsEqual(ReplaceWildcard(oldLibrary), newIdentity.FileName(), kIgnoreCase);
         name.library = fitsStill ? oldLibrary : newIdentity.FileName();
         const LinkIdentity function = LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(MakeExtFuncName(name)), newIdentity.GetContext(), newIdentity.GetPath());
         if (function.CompareFull(m_refer->Identity()) != 0)
@@ -190,7 +190,7 @@ ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, Lo
         object = new ExtFuncLinkObj(FunctionIn(libraryIdentity, identity, name, load));
         auto* const toLibrary = new ExtFuncToLibRef(libraryIdentity, object);
         const MgErr completeErr = LinkObj::CompleteCreation(object, load);
-        return completeErr ? completeErr : LinkRef::CompleteCreation(toLibrary, load, 1);
+        return completeErr ? completeErr : LinkRef::CompleteCreation(toLibrary, load, true);
     });
     return object;
 }

@@ -93,7 +93,7 @@ static bool IsNested(const LinkIdentity& identity) { return Component<IGexon>::G
 // Units inside the files of others have no path: they are the same if the names are, all the way up.
 static bool SameNestedNames(QualifiedName a, QualifiedName b)
 {
-    const auto sameLastPart = [&] { return PathRef::StringsEqual(a.GetPart(a.GetNumParts() - 1), b.GetPart(b.GetNumParts() - 1), 0); };
+    const auto sameLastPart = [&] { return PathRef::StringsEqual(a.GetPart(a.GetNumParts() - 1), b.GetPart(b.GetNumParts() - 1), kIgnoreCase); };
     while (IsInstanceFormatName(a) && IsInstanceFormatName(b))
         if (!sameLastPart() || ComputeOwnerName(a, &a) || ComputeOwnerName(b, &b))
             return false;
@@ -109,7 +109,7 @@ bool KQLinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) c
     return SameNestedNames(identity.GetName(), Identity().GetName());
 }
 
-int32_t KQLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult KQLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
 {
     LinkObj* const own = type == kNearestLibrary || type == kAccessLibrary ? m_unit->m_library : nullptr;
     if (library)
@@ -354,7 +354,7 @@ int32_t KQLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) 
         return 1;
     if (ownErrorObjs && m_unit->m_library && libraryError == kLibraryDoesNotKnowIt)
         ownErrorObjs->insert(m_unit->m_library);
-    return m_unit->IsBad(2);
+    return m_unit->IsBad(kNotOfRefsNorLibrary);
 }
 
 void KQLinkObj::MakeRunnableAgain()

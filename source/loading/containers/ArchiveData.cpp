@@ -113,7 +113,7 @@ template <class Get> MgErr FindArchiveData(std::unique_ptr<ArchiveData>* data, G
 
 ArchiveData::~ArchiveData()
 {
-    int32_t attributes = 0;
+    ResAttribute attributes = kResNoAttributes;
     if (!RGetAttrs(m_data, &attributes) && !(attributes & kResChanged))
         RRelease(m_data);
 }

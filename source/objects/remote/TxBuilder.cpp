@@ -34,7 +34,7 @@ TxBuilder::TxBuilder(TxCommitter* committer, RemoteObj* localExecutor, uint32_t 
 {
 }
 
-MgErr TxBuilder::Open(uint32_t txID, bool lockUI)
+MgErr TxBuilder::Open(RTxID txID, bool lockUI)
 {
     MgErr err = kNoErr;
     if (!m_open)
@@ -46,7 +46,7 @@ MgErr TxBuilder::Open(uint32_t txID, bool lockUI)
     return err;
 }
 
-MgErr TxBuilder::BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI)
+MgErr TxBuilder::BeginTransaction(bool forceEnd, RTxID txID, bool lockUI)
 {
     std::unique_lock lock(m_lock);
     if (!m_committer)
@@ -71,7 +71,7 @@ void TxBuilder::ExecuteLocally(const AsyncMethod& method)
     method.Execute(m_localExecutor);
 }
 
-MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI)
+MgErr TxBuilder::BeginTransaction(const AsyncMethod& method, bool forceEnd, RTxID txID, bool lockUI)
 {
     ExecuteLocally(method);
     std::unique_lock lock(m_lock);

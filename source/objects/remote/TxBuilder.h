@@ -26,8 +26,8 @@ public:
     TxBuilder& operator=(const TxBuilder&) = delete;
 
     // Each begin that gave 0 needs its end. kMemErr; kArgErr: the transaction before belongs to something else.
-    [[nodiscard]] virtual MgErr BeginTransaction(bool forceEnd, uint32_t txID, bool lockUI);
-    [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, bool forceEnd, uint32_t txID, bool lockUI);
+    [[nodiscard]] virtual MgErr BeginTransaction(bool forceEnd, RTxID txID, bool lockUI);
+    [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, bool forceEnd, RTxID txID, bool lockUI);
     virtual MgErr EndTransaction();
 
     void SetServerRef(uint32_t serverRef);
@@ -35,7 +35,7 @@ public:
 private:
     bool HasMethods() const { return m_open && !m_open->Methods().empty(); }
     void ExecuteLocally(const AsyncMethod& method);
-    MgErr Open(uint32_t txID, bool lockUI);
+    MgErr Open(RTxID txID, bool lockUI);
     using OwnLock = Lock<"TxBuilder">;
     void Flush(std::unique_lock<OwnLock>& lock);
     void CommitQueue(std::unique_lock<OwnLock>& lock);

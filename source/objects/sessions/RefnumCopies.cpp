@@ -110,7 +110,7 @@ MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* map, int32_t index, const vo
 {
     if (!destination)
         return kArgErr;
-    const MgErr err = GetStr1DTD().InflateDefData(destination, 0, 0);
+    const MgErr err = GetStr1DTD().InflateDefData(destination, 0, false);
     return err ? err : Convert(TypeAt(map, index), source, GetStr1DTD(), destination);
 }
 

@@ -16,7 +16,7 @@ struct ClientCommand {
 
     // When a loop comes by that may, if the connection is still there. The client's next command waits for it. kMemErr
     [[nodiscard]] MgErr RunLater(void (*run)(ClientCommand& command), Disturbs disturbs) const;
-    void Reply(int32_t opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
+    void Reply(FPOpCode opCode, MgErr err = kNoErr) const { (void)connection.Reply(opCode, header, err); }
 };
 
 // What the commands do, by the names in the rows of FP_COMMANDS. Each file has those of one subject.

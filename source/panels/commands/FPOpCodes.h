@@ -1,6 +1,7 @@
 // The messages between this engine and those who show or debug its panels on other machines. Peers know the numbers, and some mean
 // one thing when a client sends them and another when the engine does.
 #pragma once
+#include "core/Flags.h"
 #include <cstdint>
 
 // What the sender of a command must have.
@@ -13,6 +14,7 @@ enum FPRight : uint8_t {
     kFPDebugsUnit = 0xB,
     kFPLoaded = 0x10,      // besides: while the unit has no data space the command does nothing, and isn't answered
 };
+FLAGS(FPRight)
 
 // X(name, number, what the sender must have, what it does: see ClientCommand.h)
 #define FP_COMMANDS(X) \
@@ -127,11 +129,11 @@ enum FPOpCode : int32_t {
 struct ClientCommand;
 
 struct FPCommandInfo {
-    int32_t number;
+    FPOpCode number;
     const char* name;
-    uint8_t rights;  // FPRight
+    FPRight rights;
     void (*run)(ClientCommand& command);
 
     bool Needs(FPRight right) const { return (rights & right) == right; }
 };
-const FPCommandInfo* FindFPCommand(int32_t number);  // null: no client sends that
+const FPCommandInfo* FindFPCommand(FPOpCode number);  // null: no client sends that

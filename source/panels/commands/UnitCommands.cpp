@@ -35,7 +35,7 @@ void commands::TakeNodeFlags(ClientCommand& command)
         DBG_REPORT(kDWarn, "# of NodeFlag not correct!");
     IDebugger* const debugger = fits && command.connection.Debugs() ? command.Unit()->GetDebugger() : nullptr;
     for (int32_t node = 1; debugger && header->debugTable && node < header->debugNodeCount; node++) {
-        const uint8_t steps = debugger->IsSingleStepping() ? kNodeStep : 0;  // it may have waited for him since its launch
+        const NodeDebugFlags steps = debugger->IsSingleStepping() ? kNodeStep : kNodeUnmarked;  // it may have waited for him since its launch
         const uint8_t wanted = command.data[size_t(node) * kEntrySize + kMarks] | steps, now = Component<IDebuggee>::Get().SStepFlag(header, node);
         for (const uint8_t mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})  // each by itself, as clones have some of them, too
             if ((wanted ^ now) & mark)
@@ -60,7 +60,7 @@ static bool MayChange(const FPServerConnection& connection, uint32_t target)
 // What it takes to operate a panel: its values, runs, and signs that somebody is there. He stops the unit by a command.
 static bool IsForOperating(const RMethod& method)
 {
-    constexpr uint32_t kMethods[] = {kUpdateDCOFromOpData, kOpValueUpdatePrivate, kSetDefaultValPrivate,
+    constexpr RemoteKQMethodID kMethods[] = {kUpdateDCOFromOpData, kOpValueUpdatePrivate, kSetDefaultValPrivate,
                                      kGoPrivate, kSetKQFreeRunPrivate, kSignalFPActivityPrivate};
     return std::ranges::count(kMethods, method.ID());
 }

@@ -12,7 +12,7 @@ void FPConnWriteQueElm::operator delete(void* element) { gPool.Delete(element); 
 // They don't wait for an acknowledgement.
 bool FPConnWriteQueElm::PassesOthers() const
 {
-    constexpr int32_t kAlways[] = {kFPClose, kFPDisconnect, kFPDisposeKQ, kFPAck, kFPKQClosed};
+    constexpr FPOpCode kAlways[] = {kFPClose, kFPDisconnect, kFPDisposeKQ, kFPAck, kFPKQClosed};
     return std::ranges::count(kAlways, m_message.opCode) > 0;
 }
 

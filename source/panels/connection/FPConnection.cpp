@@ -133,7 +133,7 @@ std::span<const uint8_t> FPConnection::PacketOf(ConnWriteQueElm& element)
 
 void FPConnection::HasSent(const ConnWriteQueElm& message)
 {
-    const int32_t opCode = message.CurrentOpCode();
+    const auto opCode = FPOpCode(message.CurrentOpCode());
     const FPMsgInfo& sent = static_cast<const FPConnWriteQueElm&>(message).Message();
     LogNetTraffic({opCode, sent.serverRef, sizeof(FPHeader) + (sent.data ? DSGetHandleSize(sent.data) : 0), true});
     if (opCode == kFPClose || opCode == kFPDisconnect || HasClosedLastKQ(opCode))
@@ -169,7 +169,7 @@ void FPConnection::RefuseBody()
     Acknowledge(m_header.sequence);
 }
 
-void FPConnection::CommandEnded(int32_t opCode, MgErr err)
+void FPConnection::CommandEnded(FPOpCode opCode, MgErr err)
 {
     if (err)
         DBG_REPORT(kDWarn, "FPServerConnection::CommandAction: opCode " << opCode << " ends with error " << err);
@@ -180,7 +180,7 @@ void FPConnection::CommandEnded(int32_t opCode, MgErr err)
 bool FPConnection::HandleMessage(UHandle body)
 {
     const uint32_t sequence = m_header.sequence;
-    const int32_t opCode = m_header.opCode;
+    const FPOpCode opCode = m_header.opCode;
     LogNetTraffic({opCode, m_header.serverRef, sizeof(FPHeader) + m_header.length, false});
     const MgErr err = CodeOf([&] {
         const Temporarily data(&m_data, body ? std::span<const uint8_t>(*body, DSGetHandleSize(body)) : std::span<const uint8_t>());

@@ -22,10 +22,10 @@ public:
 
     // Any thread. Without an error it is sent, unless the client takes too little. kConnClosedErr, kMemErr.
     MgErr SendPacket(FPMsgInfo&& message, bool atHead = false);
-    MgErr Reply(int32_t opCode, const FPHeader& command, MgErr err = kNoErr) { return SendPacket(std::move(FPMsgInfo(opCode, command.serverRef).Answering(command, err))); }
+    MgErr Reply(FPOpCode opCode, const FPHeader& command, MgErr err = kNoErr) { return SendPacket(std::move(FPMsgInfo(opCode, command.serverRef).Answering(command, err))); }
 
     // What a command did, at once or later. Without memory for it the connection ends: he would believe that he was heard.
-    void CommandEnded(int32_t opCode, MgErr err);
+    void CommandEnded(FPOpCode opCode, MgErr err);
 
     // 0 says goodbye first, and ends when that has been sent; anything else is why it ends at once.
     void Close(MgErr why);
@@ -38,7 +38,7 @@ protected:
     virtual void FillMessage(FPMsgInfo& message) = 0;    // with what it tells as of now. Throws: it isn't sent
     virtual size_t GetOpenKQRefCount() const = 0;
     struct Passed {
-        int32_t opCode;
+        FPOpCode opCode;
         uint32_t serverRef, bytes;
         bool wasSent;
     };
@@ -65,7 +65,7 @@ private:
     void NoteProgress();
     MgErr Enqueue(FPMsgInfo&& message, bool atHead);
     void Acknowledge(uint32_t sequence);
-    bool HasClosedLastKQ(int32_t opCode) const { return (opCode == kFPDisposeKQ || opCode == kFPKQClosed) && !GetOpenKQRefCount(); }
+    bool HasClosedLastKQ(FPOpCode opCode) const { return (opCode == kFPDisposeKQ || opCode == kFPKQClosed) && !GetOpenKQRefCount(); }
 
     const uint32_t m_number;
     ProtocolGlobals& m_globals;

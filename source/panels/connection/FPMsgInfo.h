@@ -12,7 +12,7 @@
 struct FPHeader {
     uint32_t serverRef;  // the engine's number of the unit that it is about; 0: none
     uint32_t sequence;   // the sender's own count
-    int32_t opCode;
+    FPOpCode opCode;
     uint32_t answers;    // the sequence number of the message that this one answers or acknowledges
     MgErr error;
     FPWords args;
@@ -24,7 +24,7 @@ static_assert(sizeof(FPHeader) == 52);
 
 class FPMsgInfo {
 public:
-    explicit FPMsgInfo(int32_t kind, uint32_t unit = 0, uint32_t clientUnit = 0) : opCode(kind), serverRef(unit), clientRef(clientUnit) {}
+    explicit FPMsgInfo(FPOpCode kind, uint32_t unit = 0, uint32_t clientUnit = 0) : opCode(kind), serverRef(unit), clientRef(clientUnit) {}
 
     FPMsgInfo& Answering(const FPHeader& command, MgErr err = kNoErr)
     {
@@ -41,7 +41,7 @@ public:
     template <class Said> Said Words() const { return WordsAs<Said>(args); }
     int32_t Element() const { return Words<FPValueWords>().element; }  // of a panel, whatever is said about it
 
-    int32_t opCode;
+    FPOpCode opCode;
     uint32_t serverRef, clientRef;  // both sides' numbers of the unit
     uint32_t answers = 0;
     MgErr error = kNoErr;

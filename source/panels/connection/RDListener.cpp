@@ -86,7 +86,7 @@ MgErr RDProtocolGlobals::TurnOn()
         return kNoErr;
     NCAddr any{};
     NCInitIPAddr(&any, 0);
-    MgErr err = NCCreateListenerLow(&any, &m_listener, 0, &m_port);
+    MgErr err = NCCreateListenerLow(&any, &m_listener, false, &m_port);
     if (!err)
         err = KeepListening(m_listener, NewRDServerConnection);
     if (err) {

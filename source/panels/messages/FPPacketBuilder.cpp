@@ -29,7 +29,7 @@ uint8_t* FPPacketBuilder::MakeData(uint32_t size)
 
 void FPPacketBuilder::TakeData(HandleOutputBuf* output) { m_message.data.Reset(OrThrow(output->GetHandle(true))); }
 
-const FPPacketKind* FindFPPacketKind(int32_t opCode)
+const FPPacketKind* FindFPPacketKind(FPOpCode opCode)
 {
     for (const auto& kinds : {PacketsOfValues(), PacketsOfUnits(), PacketsOfChanges()})
         if (const auto kind = std::ranges::find(kinds, opCode, &FPPacketKind::opCode); kind != kinds.end())

@@ -36,10 +36,10 @@ private:
 };
 
 struct FPPacketKind {
-    int32_t opCode;
+    FPOpCode opCode;
     void (*build)(FPPacketBuilder& packet);
 };
-const FPPacketKind* FindFPPacketKind(int32_t opCode);  // null: the message has all that it needs
+const FPPacketKind* FindFPPacketKind(FPOpCode opCode);  // null: the message has all that it needs
 
 // Each file has the kinds of one subject.
 std::span<const FPPacketKind> PacketsOfValues();

@@ -14,6 +14,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 
 // -- Which unit
 
@@ -86,7 +87,7 @@ static MgErr CheckPanel(Gexon* unit)
 
 MgErr PrepareRemotePanelInstance(FPServerConnection& connection, Gexon* unit, uint32_t* ref, bool counted)
 {
-    const uint32_t options = kKQRefTrusted | kKQRefAnyKind | kKQRefNoAccessCheck | (counted ? 0 : uint32_t(kKQRefUncounted));
+    const KQRefOptions options = kKQRefTrusted | kKQRefAnyKind | kKQRefNoAccessCheck | (counted ? kKQRefPlain : kKQRefUncounted);
     if (const MgErr err = KQRefGetByPtr(unit, ref, options, nullptr, nullptr))
         return err;
     const bool clones = unit->IsReentrant() && !connection.Debugs();
@@ -115,7 +116,7 @@ static void OpenByName(ClientCommand& command, const std::string& name)
         refused = kPanelNotSentErr;
     if (refused || !connection.IsOpen()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);
-        unit->Close(1);
+        unit->Close(kPurges);
         OrThrow(refused);
         return;
     }
@@ -180,7 +181,7 @@ void commands::PanelHasArrived(ClientCommand& command)
 {
     FPServerConnection& connection = command.connection;
     const uint32_t ref = command.header.serverRef;
-    const int32_t opCode = command.header.opCode;
+    const FPOpCode opCode = command.header.opCode;
     const uint32_t owner = opCode == kFPClientDownloadSubKQAck ? command.header.Words<FPInsideWords>().owner : 0;
     MgErr err = command.header.error;
     if (!err)

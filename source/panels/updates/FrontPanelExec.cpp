@@ -16,7 +16,7 @@ class FrontPanelExec final : public IFrontPanelExec {
     void DisposeUpdateQueue(UpdateQueue* queue) override { ::DisposeUpdateQueue(queue); }
     MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32_t kind) override
     {
-        return ::QueueUpdate(header, element, queueElement, kind);
+        return ::QueueUpdate(header, element, queueElement, UpdateKind(kind));
     }
     void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, int32_t fromEvent) override { ::ProcessUpdateQueue(dataSpace, unit, fromEvent); }
     void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify) override { ::ProcessUpdateDCOVal(header, element, notify); }

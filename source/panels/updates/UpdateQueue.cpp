@@ -21,7 +21,8 @@
 
 struct UpdateRequest {
     DataSpace* dataSpace;  // proxies have two, with one queue
-    int32_t element, queueElement, kind;
+    int32_t element, queueElement;
+    UpdateKind kind;
 };
 
 struct UpdateQueue {
@@ -66,7 +67,7 @@ static UpdateQueue* QueueOf(const DSHeader* header) { return __atomic_load_n(&he
 
 // -- Requests
 
-static bool IsValue(int32_t kind) { return kind != kUQSynchronize && kind != kUQClearIndicators; }
+static bool IsValue(UpdateKind kind) { return kind != kUQSynchronize && kind != kUQClearIndicators; }
 
 // How long a new value waits before it is shown.
 static uint32_t DelayOf(const UpdateQueue& queue)
@@ -133,7 +134,7 @@ static void AddRequest(UpdateQueue* queue, const UpdateRequest& request)
     queue->news[element] = request.dataSpace;
 }
 
-MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, int32_t kind)
+MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, UpdateKind kind)
 {
     UpdateQueue* const queue = QueueOf(header);
     QElement* const clump = kind == kUQSynchronize ? QEFromIdx(header, uint32_t(queueElement)) : nullptr;

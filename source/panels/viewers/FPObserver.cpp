@@ -7,7 +7,7 @@
 
 FPObserver::FPObserver() : m_created(UptimeInSecs()) {}
 
-void FPObserver::SetFPObserverStatusInternal(int32_t status)
+void FPObserver::SetFPObserverStatusInternal(Status status)
 {
     m_status = status;
     m_statusTime = UptimeInSecs();

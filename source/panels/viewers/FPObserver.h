@@ -27,11 +27,11 @@ public:
     virtual IPanelObserver* AsksForObjects() { return nullptr; }  // who carries out what is asked of the panel's objects; null: nobody
     virtual void DeleteSelf() = 0;
 
-    virtual void SetFPObserverStatus(int32_t status) { SetFPObserverStatusInternal(status); }
-    void SetFPObserverStatusInternal(int32_t status);  // tells nobody
+    virtual void SetFPObserverStatus(Status status) { SetFPObserverStatusInternal(status); }
+    void SetFPObserverStatusInternal(Status status);  // tells nobody
     virtual MgErr GiveupControlRight() = 0;
     virtual void AcceptControlRight(bool taken) {}
-    int32_t GetStatus() const { return m_status; }
+    Status GetStatus() const { return m_status; }
     bool HasControl() const { return m_status >= kTookControl; }
     uint32_t CreateTime() const { return m_created; }  // both by UptimeInSecs
     uint32_t StatusTime() const { return m_statusTime; }
@@ -43,7 +43,7 @@ private:
     friend class FPObserverList;
     const uint32_t m_created;
     uint32_t m_statusTime = 0;
-    int32_t m_status = kWatches;
+    Status m_status = kWatches;
     uint32_t m_turn = 0;  // later ones have higher numbers, and stand before it in the unit's list
     FPObserver* m_next = nullptr;
 };

@@ -15,7 +15,7 @@ using Observer = RemoteFPObserver;
 
 // -- What clients are told
 
-template <class Words> static MgErr Send(const Observer& observer, int32_t opCode, const Words& words)
+template <class Words> static MgErr Send(const Observer& observer, FPOpCode opCode, const Words& words)
 {
     FPServerConnection* const connection = observer.GetConnection();
     if (!connection) {
@@ -44,7 +44,7 @@ static void Limit(Observer* observer, const Gexon* unit)
 // The seconds that are left; asks who has none any more.
 static uint32_t CheckTime(FPObserver* observer, uint32_t now)
 {
-    const int32_t status = observer->GetStatus();
+    const FPObserver::Status status = observer->GetStatus();
     if (!observer->IsRemotePanelObserver() || !observer->HasControl() || status == FPObserver::kIsToGiveUp)
         return Observer::kNoDeadline;
     const uint32_t deadline = static_cast<Observer*>(observer)->deadline;
@@ -212,7 +212,7 @@ void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient)
 
 // -- Panels inside of others
 
-void FollowOuterPanel(Observer* inside, Gexon* unit, int32_t status)
+void FollowOuterPanel(Observer* inside, Gexon* unit, FPObserver::Status status)
 {
     constexpr bool kLocalTakes = false, kIsTold = true;
     FPObserver* const controller = FindControllingFPObserver(unit);

@@ -12,7 +12,7 @@ void PanelControlAccepted(FPServerConnection& connection, Gexon* unit);         
 void ReleasePanelControl(FPServerConnection& connection, Gexon* unit);
 // He shows the unit inside of another one's panel, whose status has changed. Control comes with that one unless somebody else has it, and is
 // lost with it: he is told of both. Asking for the outer one changes nothing inside.
-void FollowOuterPanel(RemoteFPObserver* inside, Gexon* unit, int32_t status);
+void FollowOuterPanel(RemoteFPObserver* inside, Gexon* unit, FPObserver::Status status);
 
 // Takes control from the client who has it. The local panel gets it, or else the client who has waited longest.
 void ReassignPanelControl(Gexon* unit, bool localTakes, bool tellsClient);

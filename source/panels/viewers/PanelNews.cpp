@@ -10,7 +10,7 @@
 #include "units/Gexon.h"
 
 // Who can't be told is gone soon.
-template <class Words, class Wants> static void Tell(const Gexon* unit, int32_t opCode, const Words& words, Wants wants)
+template <class Words, class Wants> static void Tell(const Gexon* unit, FPOpCode opCode, const Words& words, Wants wants)
 {
     ForEachViewer(unit, [&](const PanelViewer& viewer) {
         if (const FPServerConnectionPtr connection = wants(viewer) ? HeldFPConnection(viewer.connection) : nullptr)

@@ -13,7 +13,7 @@
 FPServerConnection* RemoteFPObserver::GetConnection() const { return HeldFPConnection(m_viewer.connection).get(); }
 Connection* RemoteFPObserver::Peer() const { return GetConnection(); }
 
-void RemoteFPObserver::SetFPObserverStatus(int32_t status)
+void RemoteFPObserver::SetFPObserverStatus(FPObserver::Status status)
 {
     SetFPObserverStatusInternal(status);
     const FPServerConnection* const connection = GetConnection();
@@ -40,7 +40,7 @@ MgErr RemoteFPObserver::AddSubPanelKQ(uint32_t serverRef)
 
 void RemoteFPObserver::RemoveSubPanelKQ(uint32_t serverRef) { std::erase(m_subPanels, serverRef); }
 
-void RemoteFPObserver::SetSubPanelLocalStatus(int32_t status)
+void RemoteFPObserver::SetSubPanelLocalStatus(FPObserver::Status status)
 {
     for (const uint32_t ref : m_subPanels)
         if (const Gexon* const unit = UnitOfRefnum(ref); unit && !FindControllingFPObserver(unit))

@@ -31,7 +31,7 @@ public:
     IPanelObserver* AsksForObjects() override { return this; }
     void DeleteSelf() override { delete this; }
 
-    void SetFPObserverStatus(int32_t status) override;  // the panels inside this one follow it at the same client
+    void SetFPObserverStatus(FPObserver::Status status) override;  // the panels inside this one follow it at the same client
     MgErr GiveupControlRight() override;                // asks him to; he has it until he does
     ClientTraffic traffic;                              // about this unit
     uint32_t deadline = kNoDeadline;                    // of his control, by UptimeInSecs
@@ -39,7 +39,7 @@ public:
     // Units that the client has inside this one's panel, by the engine's numbers.
     [[nodiscard]] MgErr AddSubPanelKQ(uint32_t serverRef);  // kMemErr
     void RemoveSubPanelKQ(uint32_t serverRef);
-    void SetSubPanelLocalStatus(int32_t status);  // of their local observers, where nobody has control
+    void SetSubPanelLocalStatus(FPObserver::Status status);  // of their local observers, where nobody has control
     uint32_t owner = 0;                           // the unit whose panel this one is inside; 0: none
 
 private:

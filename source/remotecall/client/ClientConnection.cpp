@@ -33,7 +33,7 @@ MgErr ClientConnection::Connect()
     };
     SetState(kConnecting);
     uint32_t socket = 0;
-    MgErr err = NCConnectLow(nullptr, &Peer(), connected, Cookie(), TimeLeft(), &socket, 0, nullptr, 0);
+    MgErr err = NCConnectLow(nullptr, &Peer(), connected, Cookie(), TimeLeft(), &socket, 0, nullptr, false);
     SetSocket(socket);
     if (!err)
         err = Connected();
@@ -75,7 +75,7 @@ void ClientConnection::HandleGreeting()
 
 // -- Messages
 
-ConnInfo::MessageValidity ClientConnection::CheckMessageValidity(uint32_t msg) const
+ConnInfo::MessageValidity ClientConnection::CheckMessageValidity(TSMessage msg) const
 {
     if (!IsEstablished() && msg != kTSServerSaysHeaveno)
         return kGreetingExpected;

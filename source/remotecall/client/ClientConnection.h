@@ -34,7 +34,7 @@ public:
     uint32_t Sent(const TDR& type, uint32_t refnum) override;
 
 private:
-    MessageValidity CheckMessageValidity(uint32_t msg) const override;
+    MessageValidity CheckMessageValidity(TSMessage msg) const override;
     void HandleCompletedMessageSelf() override;
     void HandleReadWithError(MgErr err, const std::string& text) override;
     MgErr SendClose() override { return SendSimpleMessage(kTSClientBye, 0, CloseAfterwards); }

@@ -56,7 +56,7 @@ private:
         if (*local)
             return kNoErr;
         JQObjRef* ref = nullptr;
-        if (const MgErr err = m_app.NewProxyJQObjRef(m_owner, classId, m_owner ? uint32_t(kObroOwnedByKQ) : 0, &ref))
+        if (const MgErr err = m_app.NewProxyJQObjRef(m_owner, classId, m_owner ? kObroOwnedByKQ : kObroPlain, &ref))
             return err;
         *local = ref->SelfRef();
         const MgErr err = m_connection.jqObjRefs.AddPair(*local, server);

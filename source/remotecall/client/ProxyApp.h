@@ -7,6 +7,7 @@
 #include "context/TargetExecBehavior.h"
 #include "remotecall/client/ClientConnection.h"
 #include "remotecall/RequestVector.h"
+#include "server/objects/JQObjRef.h"
 #include "server/refs/KQRef.h"
 
 class ProxyApp final : public AppRefCore, private CntxtObserver {
@@ -29,7 +30,7 @@ public:
     [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& type, bool clonesHere, KQRef** ref);
     [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref);  // one more to a unit that has one
     // To an object there. It belongs to the unit, or without one to the connection.
-    [[nodiscard]] MgErr NewProxyJQObjRef(Gexon* owner, int32_t classId, uint32_t flags, JQObjRef** ref);
+    [[nodiscard]] MgErr NewProxyJQObjRef(Gexon* owner, int32_t classId, JQObroFlags flags, JQObjRef** ref);
 
     // The answer goes to the request, which *async gets; kInProgressErr. After an error the request is gone. Its cookie, by which the
     // answer finds it, stands in the packet already.
@@ -89,7 +90,7 @@ public:
 private:
     ~ProxyApp() override;
     void Notify(std::unique_ptr<CntxtNotification>) override;
-    bool WantsNotification(int32_t kind) override { return kind == kContextEnding; }
+    bool WantsNotification(CntxtNotificationKind kind) override { return kind == kContextEnding; }
 
     void End();
     [[nodiscard]] MgErr ReleaseUnit(KQRef* ref);

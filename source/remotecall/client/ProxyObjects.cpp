@@ -30,7 +30,7 @@ private:
 
 }  // namespace
 
-MgErr ProxyApp::NewProxyJQObjRef(Gexon* owner, int32_t classId, uint32_t flags, JQObjRef** ref)
+MgErr ProxyApp::NewProxyJQObjRef(Gexon* owner, int32_t classId, JQObroFlags flags, JQObjRef** ref)
 {
     std::unique_ptr<JQObjRef> made(new (std::nothrow) ProxyJQObjRef(this, owner, classId));
     if (made)
@@ -89,7 +89,7 @@ MgErr ProxyApp::GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int3
         return kArgErr;
     return CodeOf([&] {
         JQObjRef* made = nullptr;
-        OrThrow(NewProxyJQObjRef(unit ? unit->targetKQ : parent->GetOwnerKQ(), TDRJQObjRefnum(type).GetClassID(), 0, &made));
+        OrThrow(NewProxyJQObjRef(unit ? unit->targetKQ : parent->GetOwnerKQ(), TDRJQObjRefnum(type).GetClassID(), kObroPlain, &made));
         const uint32_t number = made->SelfRef();
         const MgErr err = CodeOf([&] {
             auto request = std::make_unique<GetObjAsyncRef>(this, number);

@@ -30,7 +30,7 @@ MgErr ProxyApp::MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const
         const int32_t classId = type && type.IsJQObjRef() ? TDRJQObjRefnum(type).GetClassID() : int32_t(kClassUnit);
         Gexon* standIn = nullptr;
         OrThrow(PxCalleeFindOrCreate(identity, pane, &standIn));
-        if (const MgErr err = NewKQRefObj(standIn, appRef, pane ? uint32_t(kKqroReservedAtOpening) : 0, clonesHere ? uint32_t(kKQRefClonesHere) : 0, ref, classId)) {
+        if (const MgErr err = NewKQRefObj(standIn, appRef, pane ? kKqroReservedAtOpening : kKqroPlain, clonesHere ? kKQRefClonesHere : kKQRefPlain, ref, classId)) {
             CloseUnitWithoutRefs(standIn, true);
             return err;
         }
@@ -45,7 +45,7 @@ MgErr ProxyApp::MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref)
     *ref = nullptr;
     if (standIn->Kind() != kPxCalleeKQ)
         return kArgErr;
-    const MgErr err = NewKQRefObj(standIn, m_selfRef, 0, 0, ref, classId);
+    const MgErr err = NewKQRefObj(standIn, m_selfRef, kKqroPlain, kKQRefPlain, ref, classId);
     if (!err)
         m_kqroRefCount++;
     return err;

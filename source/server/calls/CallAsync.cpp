@@ -30,7 +30,7 @@ static MgErr Start(uint32_t ref, const KQCallParams& params, ProxyCallerAsyncRef
     return async->TransitionTo(ProxyCallerAsyncRef::kNNRunning, kNoErr, "");
 }
 
-MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* userData, uint32_t* ref, uint32_t* reservation,
+MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* userData, uint32_t* ref, KQRefReservation* reservation,
                           const KQCallParams& params)
 {
     *ref = 0;
@@ -51,7 +51,7 @@ MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback
 }
 
 // Inside of the callback the data space is still in use.
-MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, uint32_t reservation)
+MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation)
 {
     if (ref != gMustPostThisKQRefRelease)
         (void)KQRefSetRefReservation(ref, KQRefReservation(reservation));  // the release does the same

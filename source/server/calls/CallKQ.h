@@ -7,6 +7,7 @@
 #include "files/paths/PathRef.h"
 #include "server/KQCallParams.h"
 #include "server/proxy/ProxyCallerAsyncRef.h"
+#include "server/refs/KQRef.h"
 
 class TDRFunction;
 
@@ -35,8 +36,8 @@ struct CallOptions {
 // -- In the background, on the main thread. The callback reads the outputs from the record's pTab; CleanupAfterCallInstrumentAsyncCore
 // takes what CallInstrumentAsync gave.
 [[nodiscard]] MgErr CallInstrumentAsync(ConstPath path, ProxyCallerAsyncRef::Callback callback, void* userData, uint32_t* ref,
-                                        uint32_t* reservation, const KQCallParams& params);
-MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, uint32_t reservation);
+                                        KQRefReservation* reservation, const KQCallParams& params);
+MgErr CleanupAfterCallInstrumentAsyncCore(uint32_t ref, KQRefReservation reservation);
 // Sets the unit's panel values by their names, and has it run by itself. Throws JQExcept.
 void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async);
 

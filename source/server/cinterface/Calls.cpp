@@ -22,7 +22,7 @@
 
 // -- Calls of units
 
-static uint32_t RecordFlagsFor(uint32_t flags)
+static uint32_t RecordFlagsFor(JQCallFlags flags)
 {
     uint32_t word = kCallCopiesOutputs;
     if (flags & kShowsPanelInCall)
@@ -34,7 +34,7 @@ static uint32_t RecordFlagsFor(uint32_t flags)
     return word;
 }
 
-static MgErr CallLocalKQ(uint32_t kqRef, uint32_t flags, EContext* runner)
+static MgErr CallLocalKQ(uint32_t kqRef, JQCallFlags flags, EContext* runner)
 {
     const MgErr err = CallFilledKQRef(kqRef, RecordFlagsFor(flags), runner, {.messages = !(flags & kCallIgnoresPause)});
     DataSpace* const called = flags & kCallRunsCleanups ? TargetDS(kqRef) : nullptr;
@@ -43,7 +43,7 @@ static MgErr CallLocalKQ(uint32_t kqRef, uint32_t flags, EContext* runner)
     return err;
 }
 
-static MgErr Call(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText)
+static MgErr Call(uint32_t kqRef, JQCallFlags flags, EContext* runner, char* errorText)
 {
     if (!IsCInterfaceReady())
         return kFailureErr;
@@ -59,7 +59,7 @@ static MgErr Call(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorT
     return IsLocalKQRef(kqRef) ? CallLocalKQ(kqRef, flags, runner) : CallRemoteKQ(kqRef, errorText);
 }
 
-MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText)
+MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, EContext* runner, char* errorText)
 {
     if (errorText)
         errorText[0] = 0;
@@ -115,9 +115,9 @@ MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type)
 }
 MgErr FileInContainer(const PathRef* path, QuadChar* type) { return FileInContainerWrapper(path, type); }
 
-int32_t FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* context)
+FileExistence FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* context)
 {
-    int32_t found = kNothingThere;
+    FileExistence found = kNothingThere;
     const MgErr err = !path ? kArgErr : AskMain([&](PStr) {
         const FilePlace place = FindPlace(*path, context);
         const QuadChar wanted = kind ? *kind : 0, holds = place.container ? place.container->kind : 0;
@@ -128,7 +128,7 @@ int32_t FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* cont
         found = place.exists;
         return kNoErr;
     });
-    return err ? int32_t(kNothingThere) : found;
+    return err ? kNothingThere : found;
 }
 
 // -- Execution systems

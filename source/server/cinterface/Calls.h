@@ -1,12 +1,15 @@
 // Outside code calls units that it has reserved, and has the main thread call functions.
 #pragma once
+#include "core/Flags.h"
 #include "exec/systems/EContext.h"
+#include "files/manager/FileManager.h"
 #include "files/paths/PathRef.h"
 #include "text/strings/LString.h"
 
 class JQContext;
 
 enum JQCallFlags : uint32_t {
+    kCallPlain = 0,
     kShowsPanelInCall = 0x01,
     kOpensPanelInCall = 0x02,  // only with the first
     kLogsCall = 0x04,
@@ -15,6 +18,7 @@ enum JQCallFlags : uint32_t {
     kCallRunsCleanups = 0x20,  // the unit gives back what it has opened
     kCallIsNested = 0x40,      // as all are that the main thread makes
 };
+FLAGS(JQCallFlags)
 
 struct JQThreadArray {
     int32_t count;
@@ -28,7 +32,7 @@ extern "C" {
 
 // The caller has filled the unit's parameters, and finds the outputs there. He passes all, or only those behind which he has put a 0. The
 // runner may be null. kNotReservedErr; kStoppedErr: it was stopped.
-MgErr JQCallEx(uint32_t kqRef, uint32_t flags, EContext* runner, char* errorText);
+MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, EContext* runner, char* errorText);
 // For whoever has marked parameters that he doesn't pass: tells how the unit treats them.
 MgErr SetParamTableFlags(uint32_t kqRef);
 
@@ -44,7 +48,7 @@ MgErr FileInContainerWrapper(const PathRef* path, QuadChar* type);
 MgErr FileInContainer(const PathRef* path, QuadChar* type);  // the same
 // 0 none, 1 file, 2 folder, on the disk or in a container. The kind, which may be null, says in which kind to look, 0 in any, and
 // becomes that where it was found; for the disk it stays.
-int32_t FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* context);
+FileExistence FExistsUseContainer(const PathRef* path, QuadChar* kind, JQContext* context);
 void GetErrorStringC(MgErr code, char* text);  // 256 bytes
 MgErr OccurrenceSet(const uint32_t* occurrence);
 

@@ -74,10 +74,10 @@ private:
 
 }  // namespace
 
-static MainThreadWork::Place PlaceFor(uint32_t flags) { return flags & kNeedsRootLevel ? MainThreadWork::kAtRootLevel : MainThreadWork::kInAnyLoop; }
+static MainThreadWork::Place PlaceFor(MemberFlags flags) { return flags & kNeedsRootLevel ? MainThreadWork::kAtRootLevel : MainThreadWork::kInAnyLoop; }
 
 template <class Call, class Transaction>
-static MgErr Ask(uint32_t ref, std::vector<JQObjParamRec> entries, uint32_t flags, char* errorText)
+static MgErr Ask(uint32_t ref, std::vector<JQObjParamRec> entries, MemberFlags flags, char* errorText)
 {
     const CountedPtr<Call> call(new Call(std::make_unique<Transaction>(ref, std::move(entries))));
     return Explain(call->Ask(PlaceFor(flags)), errorText, call->ErrorText());
@@ -127,7 +127,7 @@ static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t 
         const MethodFacts method = FindMethod(classId, number);
         std::vector<JQObjParamRec> entries(size_t(std::max(count, 1)));
         for (int32_t i = 0; i < int32_t(entries.size()); i++) {
-            entries[i].flags = method.IsOutput(i) ? uint32_t(kParamIsRead) : 0;
+            entries[i].flags = method.IsOutput(i) ? kParamIsRead : kParamIsWritten;
             entries[i].id = number;
             entries[i].type = method.TypeOf(i);
             entries[i].data = i < count ? parameters[i] : nullptr;

@@ -133,7 +133,7 @@ struct KQPlace {
 
 class KQOpening final : public MainCall {
 public:
-    KQOpening(const KQPlace& place, LStrHandle password, uint32_t options, const KQPanes& panes)
+    KQOpening(const KQPlace& place, LStrHandle password, KQRefOptions options, const KQPanes& panes)
         : m_place(place), m_password(password), m_options(options), m_panes(panes)
     {
     }
@@ -160,8 +160,8 @@ public:
 private:
     MgErr Open(GetKQAsyncRef** async)
     {
-        constexpr uint32_t kFromOutside = 0x7F;
-        const uint32_t reserves = isRemote ? kKQRefClonesHere : m_panes.AreWanted() ? kKQRefReserve : KQRefOptions(0);
+        constexpr auto kFromOutside = KQRefOptions(0x7F);
+        const KQRefOptions reserves = isRemote ? kKQRefClonesHere : m_panes.AreWanted() ? kKQRefReserve : KQRefOptions(0);
         const KQRefRequest request = {.options = (m_options & kFromOutside) | kKQRefTrusted | reserves, .password = m_password, .errorText = m_errorText};
         return m_place.path.IsValid() ? KQRefGetByPath(m_place.appRef, &m_place.path, request, &ref, async)
                                       : KQRefGetByName(m_place.appRef, m_place.name, request, &ref, async);
@@ -169,13 +169,13 @@ private:
 
     const KQPlace m_place;
     const LStrHandle m_password;
-    const uint32_t m_options;
+    const KQRefOptions m_options;
     const KQPanes m_panes;
 };
 
 }  // namespace
 
-static MgErr OpenPlace(const KQPlace& place, LStrHandle password, uint32_t options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
+static MgErr OpenPlace(const KQPlace& place, LStrHandle password, KQRefOptions options, MainThreadWork::Place level, uint32_t* kqRef, const KQPanes& panes,
                     char* errorText)
 {
     const CountedPtr<KQOpening> opening(new KQOpening(place, password, options, panes));
@@ -202,7 +202,7 @@ static MgErr OpenKQ(uint32_t appRef, const char* text, LStrHandle password, uint
     return CodeOf([&] {
         KQPlace place{appRef ? appRef : kLocalAppRef, {}, {}};
         const MgErr err = CodeOf([&] { return fill(&place); });
-        return err ? Explain(err, errorText) : OpenPlace(place, password, options, level, kqRef, panes, errorText);
+        return err ? Explain(err, errorText) : OpenPlace(place, password, KQRefOptions(options), level, kqRef, panes, errorText);
     });
 }
 
@@ -214,7 +214,7 @@ static auto ByPath(const char* text)
     };
 }
 
-MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                       char* errorText)
 {
     constexpr uint32_t kInAnyLoop = 0x10000;
@@ -222,20 +222,20 @@ MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, ui
     return OpenKQ(appRef, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                       char* errorText)
 {
     const auto byName = [=](KQPlace* place) { return place->name.FromString(name); };
     return OpenKQ(appRef, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
 }
 
-MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                         char* errorText)
 {
     return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TDP* pane, char* errorText)
+MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TDP* pane, char* errorText)
 {
     return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
 }

@@ -4,6 +4,7 @@
 #pragma once
 #include "exec/dataspace/DSHeader.h"
 #include "server/cinterface/TypeForms.h"
+#include "server/refs/KQRef.h"
 #include "text/strings/LString.h"
 
 // What opening and reserving hand out: both or none. They stay until the reference is closed.
@@ -25,14 +26,14 @@ MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t
 MgErr CloseAppRef(uint32_t* appRef);  // it is 0 then. kArgErr: it was
 
 // The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.
-MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                       char* errorText);
-MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                       char* errorText);
 // By path, also while the main loop is in another one.
-MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
+MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
                         char* errorText);
-MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, uint32_t options, uint32_t* kqRef, KQParam** params, TDP* pane,
+MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TDP* pane,
                    char* errorText);
 MgErr CloseKQRef(uint32_t* kqRef);
 

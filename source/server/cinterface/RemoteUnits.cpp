@@ -147,7 +147,7 @@ static MgErr Adopt(uint32_t kqRef, const TDR& pane)
 
 MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText)
 {
-    constexpr uint32_t kReserved = kKQRefReserved;
+    constexpr KQRefReservation kReserved = kKQRefReserved;
     if (const MgErr err = AskMain([=](PStr) { return MayRunKQ(kqRef); }, errorText))
         return err;
     if (const MgErr err = JQSetKQProperty(kqRef, kReservation, &kReserved, errorText))
@@ -161,7 +161,7 @@ MgErr ReserveRemoteKQ(uint32_t kqRef, char* errorText)
 
 MgErr UnreserveRemoteKQ(uint32_t kqRef, char* errorText)
 {
-    constexpr uint32_t kFree = kKQRefFree;
+    constexpr KQRefReservation kFree = kKQRefFree;
     if (const MgErr err = JQSetKQProperty(kqRef, kReservation, &kFree, errorText))
         return err;
     return AskMain([=](PStr) {

@@ -141,10 +141,10 @@ int32_t GetScalarTypeFromTypeDesc(TypeDesc type)
 {
     // By type code.
     static constexpr int8_t kScalars[] = {15, 0, 2, 4, 6, 1, 3, 5, 7, 10, 9, 8, 13, 12, 11};
-    const int32_t code = TypeOf(type).GetTypeCode();
+    const TDTypeCode code = TypeOf(type).GetTypeCode();
     if (code == kTCBoolean)
         return 14;
-    return code >= 0 && code < int32_t(std::size(kScalars)) ? kScalars[code] : kNoScalar;
+    return code >= kTCVoid && code < int32_t(std::size(kScalars)) ? kScalars[code] : kNoScalar;
 }
 
 static const TDMeasureDataImp* MeasureDataOf(TypeDesc type)

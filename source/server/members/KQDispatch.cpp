@@ -20,19 +20,19 @@
 
 constexpr uint32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
 
-static uint32_t FlagForKind(int16_t kind)
+static MemberFlags FlagForKind(KQTypes kind)
 {
     switch (kind) {
     case kControlKQ: return kForControlKQ;
     case kGlobalKQ: return kForGlobalKQ;
     case kPolyKQ: return kForPolyKQ;
-    default: return 0;
+    default: return kMemberPlain;
     }
 }
 
-static MgErr CheckMember(const Gexon* unit, uint32_t flags, PStr errorText)
+static MgErr CheckMember(const Gexon* unit, MemberFlags flags, PStr errorText)
 {
-    const uint32_t needed = FlagForKind(unit->Kind());
+    const MemberFlags needed = FlagForKind(unit->Kind());
     if (needed && !(flags & needed))
         return kWrongKQKindErr;
     if (!(flags & kNotOnThisTarget))

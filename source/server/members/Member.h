@@ -1,6 +1,7 @@
 // What the engine knows of a property or method stands in one row, in the file that does its work: of which type it is, what happens,
 // and who may use it. Each such file ends in its table, in the order of the numbers. Whatever has no row is refused.
 #pragma once
+#include "core/Flags.h"
 #include "server/properties/ValueCell.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/descriptors/StaticTD.h"
@@ -13,6 +14,7 @@
 #include <span>
 
 enum MemberFlags : uint32_t {
+    kMemberPlain = 0,
     kRunsWithoutReservation = 0x1,  // writing it, or calling it, doesn't reserve the unit
     kNotOnThisTarget = 0x2,
     kLocalOnly = 0x8,               // refused to clients elsewhere
@@ -31,6 +33,7 @@ enum MemberFlags : uint32_t {
     kOfRunning = kRunsWithoutReservation,  // there is nothing to run in a control or a global unit
     kUsual = kReserves | kOfRunning,
 };
+FLAGS(MemberFlags)
 
 // Why nothing is done, and the error that says so.
 enum Reason : int16_t {
@@ -68,7 +71,7 @@ struct PropertyFacts {
 
     uint32_t number;
     MemberType type;  // GNullTD: any. Null: there is no row
-    uint32_t flags;
+    MemberFlags flags;
     Reason notRead, notWritten;
     const char* name = "";
 };
@@ -76,7 +79,7 @@ struct PropertyFacts {
 // Functions throw JQExcept with the error. The names are for those who read the tables, and for explanations of errors.
 template <class... Owner> struct Property : PropertyFacts {
     using Function = void (*)(Owner..., ValueCell value);
-    constexpr Property(uint32_t id, const char* itsName, MemberType itsType, Work<Function> reads, Work<Function> writes, uint32_t itsFlags = kUsual)
+    constexpr Property(uint32_t id, const char* itsName, MemberType itsType, Work<Function> reads, Work<Function> writes, MemberFlags itsFlags = kUsual)
         : PropertyFacts{id, itsType, itsFlags, reads.why, writes.why, itsName}, read(reads.does), write(writes.does)
     {
     }
@@ -106,14 +109,14 @@ struct MethodFacts {
 
     uint32_t number;
     std::span<const MethodParameter> types;  // empty: there is no row
-    uint32_t flags;
+    MemberFlags flags;
     Reason notCalled;
     const char* name = "";
 };
 
 template <class Call> struct Method : MethodFacts {
     using Function = MgErr (*)(const Call& call);  // these may throw
-    constexpr Method(uint32_t id, const char* itsName, std::span<const MethodParameter> itsTypes, Work<Function> calls, uint32_t itsFlags = kUsual)
+    constexpr Method(uint32_t id, const char* itsName, std::span<const MethodParameter> itsTypes, Work<Function> calls, MemberFlags itsFlags = kUsual)
         : MethodFacts{id, itsTypes, itsFlags, calls.why, itsName}, call(calls.does)
     {
     }

@@ -12,7 +12,7 @@
 #include "types/kinds/refnums/TDJQObjRefnum.h"
 
 // What is said about the objects of panels: whoever shows the panel knows them, and a value's type whether it is another object.
-constexpr uint32_t kOfPanel = kUsual | kHandsOutRefs;
+constexpr MemberFlags kOfPanel = kUsual | kHandsOutRefs;
 
 // -- Properties
 
@@ -50,12 +50,12 @@ uint64_t FlagsOf(const PropertyFacts& property, const JQObjParamRec& entry)
 {
     if (!property.type && entry.flags & (kParamHasOwnFlags | kParamHasOwnFlagsAndDescriptor))
         return uint64_t(entry.ownFlagsHigh) << 32 | entry.ownFlagsLow;
-    return property.Exists() ? property.flags : ~uint64_t(0);
+    return property.Exists() ? uint64_t(property.flags) : ~uint64_t(0);
 }
 
 uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry) { return FlagsOf(FindProperty(classId, entry), entry); }
 
-bool AnyAttrFlag(int32_t classId, PropertyVector vector, uint32_t mask)
+bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask)
 {
     return std::ranges::any_of(vector, [=](const JQObjParamRec& entry) { return FindProperty(classId, entry).flags & mask; });
 }
@@ -76,7 +76,7 @@ const TDR& TypeOfParameter(const MethodFacts& method, const JQObjParamRec& entry
 void InitObjParamRec(JQObjParamRec* entry, uint32_t property, void* data, bool reads, int32_t classId)
 {
     *entry = JQObjParamRec();
-    entry->flags = reads ? uint32_t(kParamIsRead) : 0;
+    entry->flags = reads ? kParamIsRead : kParamIsWritten;
     entry->id = property;
     entry->data = data;
     entry->type = FindProperty(classId, property).TypeFor(reads);

@@ -18,7 +18,7 @@ inline uint32_t NumberOf(const JQObjParamRec& entry) { return entry.flags & kPar
 uint64_t FlagsOf(const PropertyFacts& property, const JQObjParamRec& entry);
 uint64_t GetEntryPropFlags(int32_t classId, const JQObjParamRec& entry);
 
-bool AnyAttrFlag(int32_t classId, PropertyVector vector, uint32_t mask);
+bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask);
 
 // Clients elsewhere bring the types of objects from outside along. What the engine itself reads or writes is of the declared type,
 // or it would run over the value.

@@ -2,7 +2,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 
-static constexpr uint32_t kMayUnlock = kKqroAuthenticated | kKqroAccessGranted;
+static constexpr KqroFlags kMayUnlock = kKqroAuthenticated | kKqroAccessGranted;
 
 Gexon* KQOfRef(const KQRef* ref)
 {

@@ -53,12 +53,12 @@ static MgErr OpenMainApp(const AppMethodCall& call)
 
 static MgErr NewApp(const AppMethodCall& call)
 {
-    constexpr uint32_t kMayAskFor = 0x24000E;
+    constexpr auto kMayAskFor = JQContextFlags(0x24000E);
     const bool stays = call.Flag(4, true);
     const std::string name = call.Text(1);
     if (!call.Has(0) && (!stays || name.empty()))
         return kNoErr;
-    const uint32_t flags = (call.Value<uint32_t>(3) & kMayAskFor) | kPrivateContext;
+    const auto flags = JQContextFlags((call.Value<uint32_t>(3) & kMayAskFor) | kPrivateContext);
     if (JQContext::SanitizeFlags(flags, false) != flags) {
         PPrintf(call.errorText, "The combination of flags passed in as options are not valid. Look at SanityCheckConceptionFlags for more information");
         return kArgErr;
@@ -122,7 +122,7 @@ static MgErr DescribeIOName(const AppMethodCall& call)
 // -- Units
 
 // The unit stays open as long as the caller keeps the reference: if he doesn't want it, only until this is over.
-static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t options, int32_t result, KQPersistFlags2 marks = KQPersistFlags2())
+static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, KQRefOptions options, int32_t result, KQPersistFlags2 marks = KQPersistFlags2())
 {
     KQRef* ref = nullptr;
     call.Give(result, 0u);
@@ -139,10 +139,10 @@ static MgErr OpenKQ(const AppMethodCall& call, const PathRef& path, uint32_t opt
 }
 
 // Clients elsewhere can't switch off what decides about them.
-static uint32_t OptionsOf(const AppMethodCall& call, int32_t i)
+static KQRefOptions OptionsOf(const AppMethodCall& call, int32_t i)
 {
-    constexpr uint32_t kOnlyLocal = kKQRefNoAccessCheck | kKQRefTrusted | kKQRefAnyKind;
-    return call.Value<uint32_t>(i) & (call.caller.isLocal ? ~0u : ~kOnlyLocal);
+    constexpr KQRefOptions kOnlyLocal = kKQRefNoAccessCheck | kKQRefTrusted | kKQRefAnyKind;
+    return KQRefOptions(call.Value<uint32_t>(i) & (call.caller.isLocal ? ~kKQRefPlain : ~kOnlyLocal));
 }
 
 static MgErr Instantiate(const AppMethodCall& call) { return OpenKQ(call, call.PathValue(1), kKQRefInstantiates, 0); }
@@ -159,7 +159,7 @@ static MgErr OpenSentKQ(const AppMethodCall& call, const std::string& file)
     Gexon* unit = nullptr;
     if (const MgErr err = OpenKQFromBuffer(&call.context, buffer, &path, call.Value<int32_t>(4) & int32_t(kOfClients), &unit))
         return err;
-    const MgErr err = OpenKQ(call, *unit->m_identity.GetPath(), 0, 1);
+    const MgErr err = OpenKQ(call, *unit->m_identity.GetPath(), kKQRefPlain, 1);
     if (err)
         (void)unit->MarkAndPurge(0, 1);
     return err;

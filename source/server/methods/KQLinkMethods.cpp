@@ -18,7 +18,7 @@
 
 static MgErr GiveRef(const KQMethodCall& call, Gexon* unit)
 {
-    return call.Has(0) ? KQRefGetByPtr(unit, &call.Cell(0).As<uint32_t>(), 0, call.errorText, nullptr) : kNoErr;
+    return call.Has(0) ? KQRefGetByPtr(unit, &call.Cell(0).As<uint32_t>(), kKQRefPlain, call.errorText, nullptr) : kNoErr;
 }
 
 // Instances are named behind their owner.

@@ -94,7 +94,7 @@ MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out)
     return kNoErr;
 }
 
-MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32_t kqRefFlags, int32_t index, int32_t subKind, JQObjRef** out)
+MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uint32_t kqRefFlags, int32_t index, int32_t subKind, JQObjRef** out)
 {
     *out = nullptr;
     if (!uid)
@@ -112,7 +112,7 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32
 
 MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* out)
 {
-    constexpr uint32_t kImplicit = kObroAuthenticated | kObroOwnedByKQ;
+    constexpr JQObroFlags kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
         return kNoErr;
     *out = 0;

@@ -4,9 +4,22 @@
 // Programs make and release theirs, and ask about refnums, on their own threads; the rest is for the main thread. gKQRefMutex guards
 // the units' lists. A record ends on the main thread only, and after its refnum, which ends under the lock.
 #pragma once
+#include "core/Flags.h"
 #include "server/AppRefCore.h"
 #include <atomic>
 #include <memory>
+
+enum JQObroFlags : uint32_t;
+
+enum JQObroFlags : uint32_t {
+    kObroPlain = 0,
+    kObroMarked = 0x10000,         // it is ending: nothing goes through it any more
+    kObroAuthenticated = 0x40000,  // together with kObroAccessGranted
+    kObroOwnedByKQ = 0x80000,      // clients can't release it
+    kObroAccessGranted = 0x20000000,
+    kObroImplicit = kObroAuthenticated | kObroOwnedByKQ | kObroAccessGranted,  // of a control that a program names without a reference
+};
+FLAGS(JQObroFlags)
 
 class JQObjRef {
 public:
@@ -21,8 +34,8 @@ public:
     virtual void SetObjIndex(int32_t index) { m_index = index; }
     virtual int32_t GetObjSubKind() const { return m_subKind; }
     virtual void SetObjSubKind(int32_t kind) { m_subKind = kind; }
-    uint32_t GetObroFlags() const { return m_flags; }
-    void SetObroFlags(uint32_t flags) { m_flags = flags; }
+    JQObroFlags GetObroFlags() const { return JQObroFlags(m_flags.load()); }
+    void SetObroFlags(JQObroFlags flags) { m_flags = flags; }
     uint32_t GetKqRefFlags() const { return m_kqRefFlags; }
 
     AppRefCore* App() const { return m_app; }
@@ -30,7 +43,7 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon*, int32_t, uint32_t, uint32_t, uint32_t, int32_t, int32_t, JQObjRef**);
+    friend MgErr JQObjNewRef(Gexon*, int32_t, uint32_t, JQObroFlags, uint32_t, int32_t, int32_t, JQObjRef**);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
 
     AppRefCore* const m_app;
@@ -44,20 +57,12 @@ private:
     int32_t m_subKind = 0;
 };
 
-enum JQObroFlags : uint32_t {
-    kObroMarked = 0x10000,         // it is ending: nothing goes through it any more
-    kObroAuthenticated = 0x40000,  // together with kObroAccessGranted
-    kObroOwnedByKQ = 0x80000,      // clients can't release it
-    kObroAccessGranted = 0x20000000,
-    kObroImplicit = kObroAuthenticated | kObroOwnedByKQ | kObroAccessGranted,  // of a control that a program names without a reference
-};
-
 extern CookieJar<JQObjRef*> gJQObjRefJar;
 [[nodiscard]] MgErr JQObjRefJarInit();
 void JQObjRefJarUninit();
 
 // kMemErr. Keys and kinds of parts are the makers'.
-[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, uint32_t flags, uint32_t kqRefFlags, int32_t index, int32_t subKind,
+[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uint32_t kqRefFlags, int32_t index, int32_t subKind,
                                 JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
 [[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* ref);

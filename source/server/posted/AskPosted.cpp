@@ -30,7 +30,7 @@ constexpr uint32_t kOwnRef = ~0u;
 
 MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText)
 {
-    constexpr uint32_t kOwn = kKQRefThisKQ | kKQRefTrusted;
+    constexpr KQRefOptions kOwn = kKQRefThisKQ | kKQRefTrusted;
     *ref = unit->m_clientRefs.own;
     return *ref ? kNoErr : KQRefGetByPtr(unit, ref, IsTemplate(unit) ? kOwn | kKQRefAnyTemplate : kOwn, errorText, unit);
 }

@@ -110,7 +110,7 @@ static void TakeAnswer(GetKQRefPB* pb, const GetKQAsyncRef& ref)
 
 int32_t GetKQRefEventProc(void* block)
 {
-    constexpr uint32_t kFromPrograms = 0x4007F;
+    constexpr auto kFromPrograms = KQRefOptions(0x4007F);
     auto* const pb = static_cast<GetKQRefPB*>(block);
     pb->ref = 0;
     pb->reply = nullptr;

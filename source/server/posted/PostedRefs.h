@@ -4,6 +4,7 @@
 #include "core/times/SplitTimer.h"
 #include "files/paths/PathRef.h"
 #include "server/ServerCalls.h"
+#include "server/refs/KQRef.h"
 
 class DSTM;
 
@@ -17,14 +18,14 @@ inline constinit JQAppRefGetByTCPProc gJQAppRefGetByTCP = nullptr;  // kNotSuppo
 enum RefNaming : uint32_t { kNamedByPath = 0, kNamedByName = 1, kNamedByUnit = 2 };
 
 struct GetKQRefPB : PostedRefPB {       // 3
-    uint32_t naming = kNamedByPath;
+    RefNaming naming = kNamedByPath;
     union {
         ConstPath path = nullptr;
         LStrHandle name;
         Gexon* unit;
     };
     LStrHandle password = nullptr;
-    uint32_t options = 0;               // KQRefOptions; only some count
+    KQRefOptions options = kKQRefPlain;  // KQRefOptions; only some count
     const DSTM* typeMap = nullptr;      // null: a reference to any unit
     uint32_t type = 0;
     uint32_t appRef = 0;                // ~0: the application of the unit that posts

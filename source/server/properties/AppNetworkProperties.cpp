@@ -225,7 +225,7 @@ std::span<const AppProperty> AppNetworkProperties()
 {
     using App = ThisApp&;
     using Cell = ValueCell;
-    constexpr uint32_t kForHosts = kUsual | kOnlyFromHosts;  // from elsewhere, who else could let others in?
+    constexpr MemberFlags kForHosts = kUsual | kOnlyFromHosts;  // from elsewhere, who else could let others in?
     static constexpr AppProperty kTable[] = {
         {26, "Units that clients may use", GetStr1DTD,
          [](App app, Cell value) { value.PutTexts(app.GetContext()->Config().kq.patterns); }, WriteKQAccess, kForHosts},

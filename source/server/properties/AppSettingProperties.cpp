@@ -24,7 +24,7 @@ static void Nothing(ThisApp&, ValueCell) {}
 
 // Context options, in which a set bit means no.
 template <uint32_t kOption> static void ReadOption(ThisApp& app, ValueCell value) { value.PutBool(!(app.GetContext()->Flags() & kOption)); }
-template <uint32_t kOption> static void WriteOption(ThisApp& app, ValueCell value) { app.GetContext()->SetFlag(kOption, !value.IsTrue()); }
+template <uint32_t kOption> static void WriteOption(ThisApp& app, ValueCell value) { app.GetContext()->SetFlag(JQContextFlags(kOption), !value.IsTrue()); }
 
 static void ReadErrorHandler(ThisApp&, ValueCell value) { value.PutPath(gPathDefaultErrorHandlerKQ); }
 
@@ -64,7 +64,7 @@ std::span<const AppProperty> AppSettingProperties()
     using App = ThisApp&;
     using Cell = ValueCell;
     static constinit int32_t inMemoryOnly = 0;
-    constexpr uint32_t kForHosts = kUsual | kOnlyFromHosts;  // from elsewhere, who else could let others in?
+    constexpr MemberFlags kForHosts = kUsual | kOnlyFromHosts;  // from elsewhere, who else could let others in?
     static constexpr AppProperty kTable[] = {
         {63, "Setting 248", GetBoolTD, ReadSetting<248>, WriteSetting<248>},
         {77, "Unattended", GetBoolTD, ReadSwitch<&gUnattended>, WriteSwitch<&gUnattended>},

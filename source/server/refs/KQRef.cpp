@@ -30,7 +30,7 @@ static MgErr EnterInList(Gexon* unit, const KQRef& ref)
     return err;
 }
 
-MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, uint32_t kqroFlags, uint32_t options, KQRef** out, int32_t classId)
+MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** out, int32_t classId)
 {
     if (!unit)
         return kArgErr;
@@ -98,7 +98,7 @@ template <class Ask> static auto AskRef(uint32_t ref, Ask ask) -> decltype(ask(s
 bool KQRefIsARefNum(uint32_t ref) { return ref && gKQRefJar.IsACookie(ref); }
 bool KQRefIsAuthenticated(uint32_t ref) { return ResolveKQRef(ref) != nullptr; }
 bool IsLocalKQRef(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.app->IsThisApp(); }); }
-uint32_t KQRefGetRefReservation(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.reservation; }); }
+KQRefReservation KQRefGetRefReservation(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.reservation; }); }
 Gexon* TargetKQ(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.targetKQ; }); }
 DataSpace* TargetDS(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.targetDS; }); }
 DataSpace* PxCallerDS(uint32_t ref) { return AskRef(ref, [](KQRef& record) { return record.proxyCaller; }); }

@@ -5,6 +5,7 @@
 // gKQRefMutex, which also guards marks, counters and the units' lists. So the main thread may use what it has resolved until it releases
 // something, waits, or lets events be handled. All others use a record under the lock only, or for a call that they have prepared.
 #pragma once
+#include "core/Flags.h"
 #include "core/threads/ThMutex.h"
 #include "server/AppRefCore.h"
 #include <atomic>
@@ -19,6 +20,7 @@ enum KQRefReservation : uint32_t {
 
 
 enum KqroFlags : uint32_t {
+    kKqroPlain = 0,
     kKqroNeedsFriends = 0x1,             // to run its unit: the caller is no friend of its library
     kKqroOwnDataSpace = 0x8000,          // rather than a clone's
     kKqroMarked = 0x10000,               // to be released: takes no new work
@@ -37,35 +39,15 @@ enum KqroFlags : uint32_t {
     kKqroNeverClosesUnit = 0x40000000,
     kKqroAccessDenied = 0x80000000,      // by the unit's library
 };
-
-// How a reference is opened. They stay with it.
-enum KQRefOptions : uint32_t {
-    kKQRefAnyTemplate = 0x2,
-    kKQRefPromptAtClose = 0x4,
-    kKQRefOwnChoiceOfDS = 0x8,           // reserved while it opens, in a data space of its own
-    kKQRefWithDialogs = 0x10,
-    kKQRefNoProgress = 0x20,
-    kKQRefKeepDS = 0x40,                 // becomes kKqroOwnDataSpace
-    kKQRefNoAccessCheck = 0x80,
-    kKQRefClonesHere = 0x100,            // when it is reserved. Else a proxy unit calls
-    kKQRefTrusted = 0x200,
-    kKQRefThisKQ = 0x400,                // the unit's own reference
-    kKQRefReserve = 0x800,
-    kKQRefUncounted = 0x1000,            // does not keep the unit
-    kKQRefStays = 0x2000,                // becomes kKqroStaysOnRelease
-    kKQRefWithPanel = 0x4000,
-    kKQRefAnyKind = 0x8000,
-    kKQRefInstantiates = 0x20000,
-    kKQRefTypeReservesNot = 0x40000,
-};
+FLAGS(KqroFlags)
 
 struct KQRef {
     AppRefCore* app = nullptr;           // carries out what is asked of the reference
     uint32_t appRef = 0;                 // through which it was opened
     uint32_t selfRef = 0;
-    uint32_t kqroFlags = 0;
-    uint32_t refFlags = 0;               // KQRefOptions
-    uint32_t reservation = kKQRefFree;
+    KqroFlags kqroFlags = kKqroPlain;
+    KQRefOptions refFlags = kKQRefPlain;
+    KQRefReservation reservation = kKQRefFree;
     int32_t callCount = 0;               // calls of compiled code that are under way
     DataSpace* dataSpaceOverride = nullptr;
     Gexon* targetKQ = nullptr;           // never a clone. Null: it is gone, but calls of it were under way
@@ -87,7 +69,7 @@ const TDR& GetJQObjClassTDR(const Gexon* unit);
 
 // -- Records
 // kArgErr: no unit. kMemErr: no such application, or no memory. Without a class, the unit's.
-[[nodiscard]] MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, uint32_t kqroFlags, uint32_t options, KQRef** ref, int32_t classId = 0);
+[[nodiscard]] MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref, int32_t classId = 0);
 // Ends the refnum, the unit's entry for it and the record. False: the unit had no entry.
 bool DeleteKQRefObj(KQRef* ref);
 std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now
@@ -96,7 +78,7 @@ bool KQRefIsARefNum(uint32_t ref);
 bool CompareKQRefs(uint32_t a, uint32_t b);         // whether they lead to the same unit
 bool KQRefIsAuthenticated(uint32_t ref);
 bool IsLocalKQRef(uint32_t ref);
-uint32_t KQRefGetRefReservation(uint32_t ref);
+KQRefReservation KQRefGetRefReservation(uint32_t ref);
 MgErr KQRefSetRefReservation(uint32_t ref, KQRefReservation state);  // kNoErr, too, where ref is none
 // Of a reference that calls use: kNotReservedErr. Main thread.
 MgErr KQRefSetRefReservation(KQRef* ref, KQRefReservation state);
@@ -115,7 +97,7 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: 
                                    GetKQAsyncRef** async = nullptr);
 // Of that unit. After an error it closes, unless somebody else needs it.
 [[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** ref);
-[[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t options, PStr errorText, Gexon* caller);
+[[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, KQRefOptions options, PStr errorText, Gexon* caller);
 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
 MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome);
@@ -160,6 +142,7 @@ void KqroDoRunCommand(KQRef* ref);
 void KqroKQBecomeIdle(KQRef* ref);
 
 // -- References that a unit holds for its static calls. The caller's clump tells unit and data space.
-enum StatKQRefFlags : uint32_t { kStatKQRefMayMiss = 0x40000000, kStatKQRefReserves = 0x10000000 };
-[[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, uint32_t flags);
-MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, uint32_t flags, bool reserves);
+enum StatKQRefFlags : uint32_t { kStatKQRefPlain = 0, kStatKQRefMayMiss = 0x40000000, kStatKQRefReserves = 0x10000000 };
+FLAGS(StatKQRefFlags)
+[[nodiscard]] MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* ref, StatKQRefFlags flags);
+MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, StatKQRefFlags flags, bool reserves);

@@ -6,6 +6,7 @@
 #include "server/refs/Opening.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 
 // -- Whether the unit may be opened
 
@@ -15,7 +16,7 @@ static bool IsRefKind(const Gexon* unit)
     return (uint16_t(unit->Kind()) < kKQKinds && kKinds >> unit->Kind() & 1) || unit->IsClone();
 }
 
-static bool IsOpenTo(const Gexon* unit, uint32_t options)
+static bool IsOpenTo(const Gexon* unit, KQRefOptions options)
 {
     if (options & kKQRefStays)
         return unit->m_linkObj && !unit->m_linkObj->HasFlags(kObjIncomplete);
@@ -23,21 +24,21 @@ static bool IsOpenTo(const Gexon* unit, uint32_t options)
 }
 
 // As kqro flags: the caller's library decides, at the latest when he reserves the reference.
-static uint32_t AccessFlags(Gexon* unit, Gexon* caller, uint32_t options)
+static KqroFlags AccessFlags(Gexon* unit, Gexon* caller, KQRefOptions options)
 {
     constexpr int32_t kAllowed = 0, kInNoLibrary = 5;
     if (options & kKQRefNoAccessCheck)
-        return 0;
+        return kKqroPlain;
     const int32_t answer = Component<IJQLibrary>::Get().CheckKQAccessScope(caller, unit);
     if (answer != kAllowed && answer != kInNoLibrary)
         return kKqroAccessDenied;
     LinkObj::CountingFriendingLibsNeededForAccess friends;
     if (unit->m_linkObj)
         (void)unit->m_linkObj->DiscoverFriendingLibsNeededForAccess(caller ? caller->m_linkObj : nullptr, friends);
-    return friends.count ? uint32_t(kKqroNeedsFriends) : 0;
+    return friends.count ? kKqroNeedsFriends : kKqroPlain;
 }
 
-static MgErr CheckOpening(const Gexon* unit, bool calls, uint32_t options, uint32_t access)
+static MgErr CheckOpening(const Gexon* unit, bool calls, KQRefOptions options, KqroFlags access)
 {
     if (!(options & kKQRefAnyKind) && !IsRefKind(unit))
         return kWrongKQKindErr;
@@ -50,11 +51,11 @@ static MgErr CheckOpening(const Gexon* unit, bool calls, uint32_t options, uint3
 
 // -- Opening
 
-static uint32_t RecordFlags(uint32_t options, uint32_t access)
+static KqroFlags RecordFlags(KQRefOptions options, KqroFlags access)
 {
     static constexpr std::pair<KQRefOptions, KqroFlags> kFlags[] = {
         {kKQRefThisKQ, kKqroIsThisMask}, {kKQRefStays, kKqroStaysOnRelease}, {kKQRefKeepDS, kKqroOwnDataSpace}};
-    uint32_t flags = kKqroAuthenticated | access;
+    KqroFlags flags = kKqroAuthenticated | access;
     for (const auto& [option, flag] : kFlags)
         if (options & option)
             flags |= flag;
@@ -72,12 +73,12 @@ static MgErr MakeReady(KQRef* ref, Gexon* unit, const TDR& type, PStr errorText)
     return KQRefSetRefReservation(ref, byType || ref->refFlags & (kKQRefOwnChoiceOfDS | kKQRefReserve) ? kKQRefReserved : kKQRefFree);
 }
 
-static MgErr Open(Gexon* unit, const KQRefRequest& request, uint32_t access, KQRef** out)
+static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQRef** out)
 {
     KQRef* ref = nullptr;
-    const uint32_t options = request.options | (request.options & kKQRefThisKQ ? uint32_t(kKQRefUncounted) : 0);
+    const KQRefOptions options = request.options | (request.options & kKQRefThisKQ ? kKQRefUncounted : kKQRefPlain);
     if (const MgErr err = NewKQRefObj(unit, unit->GetContext()->GetImportedHandle(), RecordFlags(options, access), options, &ref)) {
-        unit->Close(1);
+        unit->Close(kPurges);
         return err;
     }
     if (options & kKQRefThisKQ)
@@ -96,15 +97,15 @@ static MgErr Open(Gexon* unit, const KQRefRequest& request, uint32_t access, KQR
 MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** out)
 {
     *out = nullptr;
-    const uint32_t options = request.options;
+    const KQRefOptions options = request.options;
     const bool isTyped = request.type && !request.type.IsVoid();
-    uint32_t access = 0;
+    KqroFlags access = kKqroPlain;
     const MgErr err = CodeOf([&] {
         access = AccessFlags(unit, request.caller, options);
         return CheckOpening(unit, isTyped || options & kKQRefOwnChoiceOfDS, options, access);
     });
     if (err) {
-        unit->Close(1);
+        unit->Close(kPurges);
         return err;
     }
     if (options & kKQRefThisKQ && unit->m_clientRefs.own) {

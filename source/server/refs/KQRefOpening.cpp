@@ -12,7 +12,7 @@
 static bool LeadsToCalls(const LinkRef* ref)
 {
     constexpr uint32_t kBSVRCalls = 1 << 28;
-    return ref->Is(kCallRef) || (ref->Is(kStaticRef) && ref->HasFlags(kBSVRCalls));
+    return ref->Is(kCallRef) || (ref->Is(kStaticRef) && ref->HasFlags(LinkRefFlag(kBSVRCalls)));
 }
 
 static bool GoesOnBelow(const LinkRef* ref)
@@ -63,9 +63,9 @@ static Gexon* UnitAt(const DSHeader* header, uint32_t offset)
     return dataSpace ? dataSpace->Header()->unit : nullptr;
 }
 
-static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, uint32_t flags)
+static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, StatKQRefFlags flags)
 {
-    constexpr uint32_t kOptions = kKQRefStays | kKQRefUncounted | kKQRefTrusted | kKQRefClonesHere;
+    constexpr KQRefOptions kOptions = kKQRefStays | kKQRefUncounted | kKQRefTrusted | kKQRefClonesHere;
     Gexon* const caller = clump->dataSpace->unit;
     Gexon* const unit = UnitAt(clump->dataSpace, offset);
     if (!unit)
@@ -80,7 +80,7 @@ static MgErr OpenStatic(const QElement* clump, uint32_t offset, uint32_t* out, u
     return err;
 }
 
-MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* out, uint32_t flags)
+MgErr GetKQRefForStatKQRef(const QElement* clump, uint32_t offset, uint32_t* out, StatKQRefFlags flags)
 {
     const OpenedRef opened = OpenOnMainThread([=] {
         OpenedRef ref;
@@ -97,7 +97,7 @@ static void Destroy(uint32_t* slot)
         (void)KQRefDestroyMessage(std::exchange(*slot, 0));
 }
 
-static MgErr ReserveStatic(const QElement* clump, uint32_t* slot, uint32_t flags, bool reserves)
+static MgErr ReserveStatic(const QElement* clump, uint32_t* slot, StatKQRefFlags flags, bool reserves)
 {
     KQRef* const ref = ResolveKQRef(*slot);
     MgErr err = kBadKQRefErr;
@@ -110,14 +110,14 @@ static MgErr ReserveStatic(const QElement* clump, uint32_t* slot, uint32_t flags
     return flags & kStatKQRefMayMiss ? kNoErr : err;
 }
 
-MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, uint32_t flags, bool reserves)
+MgErr StatKQRefReserve(const QElement* clump, uint32_t* slot, StatKQRefFlags flags, bool reserves)
 {
     return OpenOnMainThread([=] { return OpenedRef{ReserveStatic(clump, slot, flags, reserves), 0}; }).err;
 }
 
 // -- Opening by the unit itself
 
-MgErr KQRefGetByPtr(Gexon* unit, uint32_t* out, uint32_t options, PStr errorText, Gexon* caller)
+MgErr KQRefGetByPtr(Gexon* unit, uint32_t* out, KQRefOptions options, PStr errorText, Gexon* caller)
 {
     if (!out)
         return kBadKQRefErr;

@@ -17,7 +17,7 @@
 
 constinit std::atomic<uint32_t> gMustPostThisKQRefRelease = 0;
 
-constexpr uint32_t kStays = kKqroIsThisMask | kKqroStaysOnRelease;
+constexpr KqroFlags kStays = kKqroIsThisMask | kKqroStaysOnRelease;
 
 // Off the main thread an application only posts the release. It does so under the lock, because the record, and the application itself,
 // may end as soon as that is free.

@@ -77,7 +77,7 @@ static KQExecutionInterface* TargetState(const KQRef* ref)
     return unit ? &unit->m_execution : nullptr;
 }
 
-static void ChangeFlags(KQRef* ref, uint32_t set, uint32_t clear)
+static void ChangeFlags(KQRef* ref, KqroFlags set, KqroFlags clear)
 {
     const ThMutexHolder holder(gKQRefMutex);
     ref->kqroFlags = (ref->kqroFlags & ~clear) | set;
@@ -87,7 +87,7 @@ void KqroDoRunCommand(KQRef* ref)
 {
     if (!ref)
         return;
-    ChangeFlags(ref, kKqroRunning, 0);
+    ChangeFlags(ref, kKqroRunning, kKqroPlain);
     if (KQExecutionInterface* const state = TargetState(ref))
         state->SetKQExecState(state->GetKQExecState() | kKQActive, true);
 }
@@ -96,7 +96,7 @@ void KqroKQBecomeIdle(KQRef* ref)
 {
     if (!ref)
         return;
-    ChangeFlags(ref, 0, kKqroRunning);
+    ChangeFlags(ref, kKqroPlain, kKqroRunning);
     if (KQExecutionInterface* const state = TargetState(ref))
         state->SetKQExecState(state->GetKQExecState() & ~kKQActive, true);
     GoOnWithRelease(ref->selfRef);

@@ -27,7 +27,7 @@ static bool IsExported(const LinkIdentity& identity, const KQRefRequest& request
 // -- Loading
 
 // A path doesn't say whether the unit lies in a library, so it may turn out to have a longer name.
-static LoadStateFlags FlagsForLoad(uint32_t options)
+static LoadStateFlags FlagsForLoad(KQRefOptions options)
 {
     LoadStateFlags flags = LoadStateFlags::kForceIdle | LoadStateFlags::kForceNoFP | LoadStateFlags::kNoErrorDialog | LoadStateFlags::kNoWarnings |
                            LoadStateFlags::kTopLevelNoQual;
@@ -42,7 +42,7 @@ static LoadStateFlags FlagsForLoad(uint32_t options)
     return flags;
 }
 
-static bool MakesUnitOfTemplate(const LinkIdentity& identity, uint32_t options)
+static bool MakesUnitOfTemplate(const LinkIdentity& identity, KQRefOptions options)
 {
     const bool isTemplate = identity.GetPath() && IsKQTemplateFileName(*identity.GetPath());
     return !(options & kKQRefAnyTemplate) && (options & kKQRefInstantiates || isTemplate);
@@ -60,7 +60,7 @@ static MgErr WhyNotLocated(const LinkIdentity& identity, MgErr err)
 
 static MgErr Load(const LinkIdentity& identity, const KQRefRequest& request, Gexon** unit)
 {
-    const uint32_t options = request.options;
+    const KQRefOptions options = request.options;
     LoadStateFlags flags = FlagsForLoad(options);
     ScopedLoadState load(identity, flags, true, 1, gLoadState);
     KQSourceLocator locator(identity, kAnyKQFileType, load.Get());

@@ -22,7 +22,7 @@ static bool AnyRefHas(const Gexon* unit, uint32_t flag)
     return false;
 }
 
-static void ClearMarksOf(Gexon* unit, uint32_t goneFlags)
+static void ClearMarksOf(Gexon* unit, KqroFlags goneFlags)
 {
     const auto wasLast = [=](uint32_t flag) { return goneFlags & flag && !AnyRefHas(unit, flag); };
     if (wasLast(kKqroMarkerA))
@@ -64,7 +64,7 @@ void KqroReleaseCore(KQRef* ref)
     if (!unit)
         return;
     ForgetThisKQRef(unit, number, flags & kKqroIsThisMask);
-    ClearMarksOf(unit, flags);
+    ClearMarksOf(unit, KqroFlags(flags));
 }
 
 // -- What becomes of the unit
@@ -81,9 +81,9 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
     if (!posts)
         unit->Purge(0, noPrompt);
     else if (noPrompt)
-        unit->Close(1);
+        unit->Close(kPurges);
     else
-        PostPurgeKQ(unit, 1);
+        PostPurgeKQ(unit, kPurges);
 }
 
 // True for the first one who comes.

@@ -37,7 +37,7 @@ static bool HasCallRecord(const Gexon* unit)
 static MgErr CheckReservation(const KQRef* ref)
 {
     const Gexon* const unit = ref->targetKQ;
-    const uint32_t state = unit->m_execution.GetKQExecState();
+    const KQExecState state = unit->m_execution.GetKQExecState();
     if (!IsRunnableKQType(unit->Kind()))
         return kWrongKQKindErr;
     if (KQHasRefsInXReservation(unit, kKQRefHeld))
@@ -183,7 +183,7 @@ static DataSpace* RunningSpaceOf(const KQRef* ref)
         return nullptr;
     if (ref->proxyCaller && IsPxCalling(ref))
         return ref->proxyCaller;
-    const bool hasInstance = ref->proxyCaller ? ref->refFlags & kKQRefOwnChoiceOfDS : HasClone(ref);
+    const bool hasInstance = ref->proxyCaller ? bool(ref->refFlags & kKQRefOwnChoiceOfDS) : HasClone(ref);
     return ref->kqroFlags & kKqroRunning && hasInstance ? KQRefEffectiveDS(ref, true) : nullptr;
 }
 

@@ -41,12 +41,12 @@ public:
     ReservedForCall(const ReservedForCall&) = delete;
     ReservedForCall& operator=(const ReservedForCall&) = delete;
 
-    uint32_t Before() const { return m_before; }
+    KQRefReservation Before() const { return m_before; }
     void Keep() { m_before = kKQRefReserved; }
     MgErr Error() const { return m_error; }
 
 private:
     const uint32_t m_ref;
-    uint32_t m_before;
+    KQRefReservation m_before;
     MgErr m_error;
 };

@@ -44,7 +44,7 @@ private:
     static void HasEnded(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kNoErr); }
     static void WasReset(void* self) { Held(static_cast<ThisAppKQMethAsyncRef*>(self))->End(kStoppedErr); }
     static void ReleaseAtEnd(void* self);
-    bool SetCleanup(CleanupProc proc, int32_t mode);
+    bool SetCleanup(CleanupProc proc, CleanupMode mode);
     void End(MgErr result);
     void ForgetCleanups();
 
@@ -64,7 +64,7 @@ void ThisAppKQMethAsyncRef::TakeRelease(bool removesOther)
     m_disposeKQRef = true;
 }
 
-bool ThisAppKQMethAsyncRef::SetCleanup(CleanupProc proc, int32_t mode)
+bool ThisAppKQMethAsyncRef::SetCleanup(CleanupProc proc, CleanupMode mode)
 {
     AddRef();
     const bool isSet = RTSetCleanupProcForKey(m_unit, proc, this, mode);
@@ -156,7 +156,7 @@ static MgErr CheckRun(const KQRef* ref, const Gexon* unit)
 
 static MgErr Start(const KQRef* ref, Gexon* unit, bool retriesSuspended)
 {
-    const MgErr err = ContextRunKQ(unit, retriesSuspended, 1, 0);
+    const MgErr err = ContextRunKQ(unit, retriesSuspended, true, 0);
     return err == kWrongStateErr && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
 }
 

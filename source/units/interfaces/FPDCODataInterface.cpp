@@ -30,7 +30,7 @@ MgErr FPDCOData::MakeData()
     m_default = block + room;
     m_old = block + 2 * room;
     for (void* datum : {m_operate, m_default, m_old})
-        if (const MgErr err = m_type.InflateDefData(datum, 0, 0))
+        if (const MgErr err = m_type.InflateDefData(datum, 0, false))
             return err;
     return kNoErr;
 }

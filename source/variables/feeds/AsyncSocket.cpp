@@ -144,7 +144,7 @@ int32_t CFqJqAsyncSocketImp::ConnectTo(const std::string& address, int32_t timeo
     {
         const std::lock_guard hold(m_lock);
         m_destination = address;
-        err = NCConnectLow(&local, &remote, Connected, m_cookie, timeoutMs, &connection, 0, nullptr, 1);
+        err = NCConnectLow(&local, &remote, Connected, m_cookie, timeoutMs, &connection, 0, nullptr, true);
         m_connection = connection;
     }
     m_status = MgErrToFeedlinkHResult(err);

@@ -22,7 +22,7 @@ public:
     GlobalVariable(const TDR& type, bool hasTimestamp)
         : m_type(hasTimestamp ? WithTimestamp(type) : type), m_data(OrThrow(DSNewPClr(uint32_t(std::max(m_type.DataSize(), kLeastBytes)))))
     {
-        MgErr err = m_type.InflateDefData(m_data, 0, 0);
+        MgErr err = m_type.InflateDefData(m_data, 0, false);
         const char* failed = "GlobalRunTimeInterface::InitConfigVolatileData: Could not inflate default data";
         if (!err && (err = ThMutexCreate(&m_mutex, "shared variable")))
             failed = "GlobalRunTimeInterface::InitConfigVolatileData: Could not create mutex";

@@ -69,7 +69,7 @@ MgErr RTFIFOArrayHelper::Pad(UHandle array, uint32_t count, UHandle* spare) cons
     if (count)
         std::memcpy(first, FirstOf(array), size_t(count) * size);
     for (uint32_t i = count; i < m_shape.arrayLength && !err; i++)
-        err = m_element.InflateDefData(first + i * size, 0, 1);
+        err = m_element.InflateDefData(first + i * size, 0, true);
     return err;
 }
 
@@ -142,7 +142,7 @@ MgErr RTFIFOWaveformHelper::PreallocateData(void** kept)
     if (IsArray())
         return ResizeWaveformArray(m_type, reinterpret_cast<UHandle*>(kept), int32_t(m_shape.arrayLength), int32_t(m_shape.pointsPerWaveform));
     *kept = DSNewPClr(uint32_t(m_type.DataSize()));
-    const MgErr err = *kept ? m_type.InflateDefData(*kept, 0, 0) : kMemErr;
+    const MgErr err = *kept ? m_type.InflateDefData(*kept, 0, false) : kMemErr;
     return err ? err : ResizeWaveformSamples(m_type, *kept, int32_t(m_shape.pointsPerWaveform));
 }
 

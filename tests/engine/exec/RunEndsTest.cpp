@@ -45,7 +45,7 @@ protected:
     Gexon* Run(const char* name)
     {
         Gexon* const unit = Load(name);
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         return unit;
     }
     static DataSpace* SpaceOf(const Gexon* unit) { return unit->m_execution.dataBlock; }
@@ -56,7 +56,8 @@ protected:
     uint32_t Call(const char* path)
     {
         const PathRef place(path, PathRef::kStringUnix);
-        uint32_t ref = 0, reservation = 0;
+        uint32_t ref = 0;
+        KQRefReservation reservation = kKQRefFree;
         EXPECT_EQ(CallInstrumentAsync(&place, nullptr, nullptr, &ref, &reservation, {}), kNoErr);
         return ref;
     }
@@ -123,7 +124,7 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     Set(unit, kLibrary, library.Get());
     Set(unit, kFunction, function.Get());
     Set(unit, kNumber, 100000);
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return SpaceOf(unit)->Header()->running || !IsActive(unit); });
     ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
     static Gexon* stopped;
@@ -198,7 +199,7 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
     for (int32_t step = 0; step < 1000; step++) {
         const uint32_t which = random() % units.size();
         if (random() % 2) {
-            (void)ContextRunKQ(units[which], 0, 0, 0);  // unless it runs
+            (void)ContextRunKQ(units[which], 0, false, 0);  // unless it runs
         } else {
             const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3)};
             ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
@@ -238,14 +239,14 @@ TEST_F(CallsOfBothEngines, MayNeedEachOther)
     TypeDesc pane = nullptr;
     char text[256] = "";
     ASSERT_EQ(OpenAppRef("127.0.0.1", uint32_t(other.Port()), 10000, &app, text), kNoErr) << text;
-    ASSERT_EQ(OpenKQRefTypeDesc(app, "/c/elsewhere.kq", nullptr, 0, &unit, &params, &pane, text), kNoErr) << text;
+    ASSERT_EQ(OpenKQRefTypeDesc(app, "/c/elsewhere.kq", nullptr, kKQRefPlain, &unit, &params, &pane, text), kNoErr) << text;
     const AutoDSHandle<LStrHandle> machine(NewLStrFromStdString("127.0.0.1")), file(NewLStrFromStdString("/c/sum.kq"));
     *static_cast<LStrHandle*>(params[kMachine].value) = machine;
     *static_cast<int32_t*>(params[kPort].value) = port;
     *static_cast<LStrHandle*>(params[kFile].value) = file;
     for (const int32_t terminal : {kMachine, kPort, kFile, kTotal, kError})
         params[terminal].size = 0;
-    EXPECT_EQ(JQCallEx(unit, 0, nullptr, text), kNoErr) << text << Lines();
+    EXPECT_EQ(JQCallEx(unit, kCallPlain, nullptr, text), kNoErr) << text << Lines();
     EXPECT_EQ(*static_cast<int32_t*>(params[kError].value), 0);
     EXPECT_EQ(*static_cast<int32_t*>(params[kTotal].value), 306);
     *static_cast<LStrHandle*>(params[kMachine].value) = *static_cast<LStrHandle*>(params[kFile].value) = nullptr;
@@ -280,7 +281,7 @@ protected:
         case 6: return Say(kTSCallSend);
         case 7: return Say(kTSResetDownSend);
         case 8: return GiveBack();
-        case 9: return void(ContextRunKQ(AnyOf(m_programs), 0, 0, 0));  // unless it runs
+        case 9: return void(ContextRunKQ(AnyOf(m_programs), 0, false, 0));  // unless it runs
         case 10: return Stop(AnyOf(m_programs), int32_t(m_random() % 2));
         case 11: return Replace(AnyOf(m_programs));
         }

@@ -6,6 +6,7 @@
 #include "server/cinterface/References.h"
 #include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
+#include "units/KQDisposal.h"
 #include "units/testset/TestSetCleanup.h"
 
 namespace {
@@ -32,18 +33,18 @@ protected:
         Set(program, kWanted, wanted);
         return program;
     }
-    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
     static void Call(const char* path, int32_t system, int32_t number, int32_t expected)
     {
         uint32_t ref = 0;
         KQParam* params = nullptr;
         TypeDesc pane = nullptr;
         char text[256] = "";
-        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &ref, &params, &pane, text), kNoErr) << text;
+        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, kKQRefPlain, &ref, &params, &pane, text), kNoErr) << text;
         RunningEngine::Find(path)->m_prefExecSystem = system;
         *static_cast<int32_t*>(params[0].value) = number;
         params[0].size = params[1].size = 0;
-        EXPECT_EQ(JQCallEx(ref, 0, nullptr, text), kNoErr) << text;
+        EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
         EXPECT_EQ(*static_cast<int32_t*>(params[1].value), expected);
         EXPECT_EQ(CloseKQRef(&ref), kNoErr);
     }
@@ -77,7 +78,8 @@ TEST_F(Subroutines, AreCalledFromOutside)
 TEST_F(Subroutines, AreCalledInTheBackgroundFirstOfAll)
 {
     struct Call {
-        uint32_t ref = 0, reservation = 0;
+        uint32_t ref = 0;
+        KQRefReservation reservation = kKQRefFree;
         int32_t ends = 0;
     } call;
     const auto end = [](ProxyCallerAsyncRef*, void* ended) {
@@ -111,7 +113,7 @@ TEST_F(Subroutines, GoThoughTheyAreBeingCalled)
 {
     using Remove = void (*)();
     constexpr Remove kWays[] = {[] {}, [] { (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false); }, [] { (void)RunningEngine::Find("/c/kneads.kq")->Purge(1, 1); },
-                                [] { (void)RunningEngine::Find("/c/salts.kq")->Purge(1, 1); }, [] { RunningEngine::Find("/c/salts.kq")->Close(1); }};
+                                [] { (void)RunningEngine::Find("/c/salts.kq")->Purge(1, 1); }, [] { RunningEngine::Find("/c/salts.kq")->Close(kPurges); }};
     for (const int32_t system : {kUISystem, kOtherSystems})
         for (const Remove remove : kWays)
             for (const int32_t turns : {-1, 2000}) {

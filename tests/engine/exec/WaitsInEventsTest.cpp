@@ -21,6 +21,7 @@
 #include "server/running/RunKQMethod.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include "units/KQDisposal.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ protected:
     // Programs run meanwhile, and get no answer from the main thread.
     static void LookAway() { ThSleep(100); }
 
-    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
     static void Stop(const Gexon* unit)
     {
         (void)ContextResetKQ(unit->m_execution.dataBlock, kToItsEnd);
@@ -55,7 +56,7 @@ protected:
     {
         TypeDesc pane = nullptr;
         char text[256] = "";
-        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &called->ref, &called->params, &pane, text), kNoErr) << text;
+        ASSERT_EQ(OpenKQRefTypeDesc(0, path, nullptr, kKQRefPlain, &called->ref, &called->params, &pane, text), kNoErr) << text;
     }
 
     // Closes a program in an event, which waits for its end. The other unit is loaded meanwhile, and kept.
@@ -215,7 +216,7 @@ TEST_F(WaitsInEvents, ForAProgramOfItsOwn)
             Start(program);
             InAnEvent([&] {
                 ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = stop, .args = {program, &isStopped}}), kNoErr);
-                EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
+                EXPECT_EQ(JQCallEx(patient.ref, kCallPlain, nullptr, nullptr), kNoErr);
             });
             RunUntil([&] { return !IsActive(program); });
         }
@@ -252,7 +253,7 @@ TEST_F(WaitsInEvents, ForAUnitThatCallsItself)
             uint8_t waits = 1, releases = 0;
             char text[256] = "";
             void* const parameters[] = {nullptr, &waits, &releases};
-            ASSERT_EQ(OpenKQRefByName(0, "factorial.kq", nullptr, 0, &ref, nullptr, nullptr, text), kNoErr) << text;
+            ASSERT_EQ(OpenKQRefByName(0, "factorial.kq", nullptr, kKQRefPlain, &ref, nullptr, nullptr, text), kNoErr) << text;
             EXPECT_EQ(KQInvokeMeth(ref, kRunMethod, 3, parameters, text), kNoErr) << text;
             EXPECT_GT(Get(unit, kProduct), 0);
             EXPECT_EQ(CloseKQRef(&ref), kNoErr);
@@ -328,7 +329,7 @@ TEST_F(AnxiousWaits, ForSuchCodeOfAProgramOfItsOwn)
     };
     InAnEvent([&] {
         ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc({.proc = start, .args = {m_unit, &hasStarted}}), kNoErr);
-        EXPECT_EQ(JQCallEx(patient.ref, 0, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(JQCallEx(patient.ref, kCallPlain, nullptr, nullptr), kNoErr);
     });
     RunUntil([&] { return !IsActive(m_unit); });
 }
@@ -543,7 +544,7 @@ TEST_F(LibraryInEvents, GoesOnWithAProgramThatSomebodyHolds)
         program->SetPurgeability(false);
         Start(program);
         const PostedProc close = [](void*, void*, void*, void*) {
-            program->Close(0);
+            program->Close(kMarksAndPurges);
             EXPECT_FALSE(program->MarkAndPurge(0, 1));
             EXPECT_FALSE(IsResetInProgress());
             program->SetPurgeability(true);
@@ -610,6 +611,6 @@ TEST_F(WaitsInEvents, ForAUnitThatDoesNotEndBeforeTheEngine)
     InAnEvent([&] {
         isCalled = true;
         isCalled.notify_one();
-        EXPECT_EQ(JQCallEx(endless.ref, 0, nullptr, nullptr), kStoppedErr);
+        EXPECT_EQ(JQCallEx(endless.ref, kCallPlain, nullptr, nullptr), kStoppedErr);
     });
 }

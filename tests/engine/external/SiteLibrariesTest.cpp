@@ -1,6 +1,7 @@
 // Programs call outside libraries that were written for a site, with all that such libraries do.
 #include "engine/support/RunningEngine.h"
 #include "links/external/CINLinkObj.h"
+#include "server/refs/KQRef.h"
 #include "support/Program.h"
 #include "support/TimeLimit.h"
 #include "exec/cleanup/CleanupTable.h"
@@ -198,14 +199,14 @@ TEST_F(SiteLibraries, UnitsThatTheyCallCalculateAsBefore)
     KQParam* params = nullptr;
     TypeDesc pane = nullptr;
     char text[256] = "";
-    ASSERT_EQ(OpenKQRefTypeDesc(0, "/c/divides.kq", nullptr, 0, &reference, &params, &pane, text), kNoErr) << text << Lines();
+    ASSERT_EQ(OpenKQRefTypeDesc(0, "/c/divides.kq", nullptr, kKQRefPlain, &reference, &params, &pane, text), kNoErr) << text << Lines();
     *static_cast<LStrHandle*>(params[kLibrary].value) = NewLStrFromStdString("/c/site.out");
     *static_cast<LStrHandle*>(params[kFunction].value) = NewLStrFromStdString("Throw");
     *static_cast<int32_t*>(params[kNumber].value) = 3;
     for (int32_t i = kLibrary; i <= kNoCatch; i++)
         params[i].size = 0;
     std::fesetround(FE_UPWARD);  // as a library does that is called on the main thread
-    const MgErr err = JQCallEx(reference, 0, nullptr, text);
+    const MgErr err = JQCallEx(reference, kCallPlain, nullptr, text);
     EXPECT_EQ(std::fegetround(), FE_UPWARD);
     std::fesetround(FE_TONEAREST);
     EXPECT_EQ(err, kNoErr) << text;

@@ -101,7 +101,7 @@ protected:
     void SayAnything(Host& host)
     {
         const int32_t opCode = OpCode();
-        const char* const name = GetOpCodeName(opCode);
+        const char* const name = GetOpCodeName(RTOpCode(opCode));
         m_sequence->Note(name ? name : std::to_string(opCode));
         const std::string unit = AnyUnit();
         const uint32_t hostChannel = Below(8) ? HostChannel(unit) : Word();
@@ -229,6 +229,6 @@ TEST_F(HostileHosts, CantRunWhatLacksAUnit)
     });
     AwaitEndOfHost();
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
-    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kKQBadErr);
     RemoveUnit(unit);
 }

@@ -47,7 +47,7 @@ public:
 private:
     void Say(uint32_t unit, int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
     {
-        m_peer.Say(BytesOf(FPHeader{unit, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())}) + data);
+        m_peer.Say(BytesOf(FPHeader{unit, m_sequence++, FPOpCode(opCode), answers, kNoErr, args, uint32_t(data.size())}) + data);
     }
     void SendChange(const std::string& record) override { Say(0, kFPAsyncMethodCall, record); }
     FPHeader Await(int32_t opCode)
@@ -112,7 +112,7 @@ protected:
         OnMainLoop([&] {
             Gexon* const program = FindKQByName(kProgram);
             Set(program, kNumber, int32_t(sequence.Below(1000)));
-            EXPECT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
         });
     }
     void BeginToDebug(Sequence& sequence)

@@ -23,7 +23,7 @@ protected:
         const AutoDSHandle<LStrHandle> path(NewLStrFromStdString("/c/" + file));
         Set(caller, kFile, path.Get());
         Set(caller, kRounds, rounds);
-        EXPECT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
         return caller;
     }
     // Another program opens a unit, calls it and closes it.
@@ -129,7 +129,7 @@ TEST_F(CalledThroughReferences, TellCallersOfOtherApplications)
     Gexon* const caller = LoadUnitFile("remotesum.kq", guest, &err);
     ASSERT_EQ(err, kNoErr);
     Set(caller, kTarget, ref);
-    ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
     RunUntil([] { return IsCalled("stalls.kq"); });
     Play([&] {
         Host host(PortForHosts());
@@ -156,12 +156,12 @@ TEST_F(CalledThroughReferences, EndTheirCallsFromOutside)
         uint32_t ref = 0;
         KQParam* params = nullptr;
         TypeDesc pane = nullptr;
-        MgErr err = OpenKQRefTypeDesc(0, ("/c/" + file).c_str(), nullptr, 0, &ref, &params, &pane, nullptr);
+        MgErr err = OpenKQRefTypeDesc(0, ("/c/" + file).c_str(), nullptr, kKQRefPlain, &ref, &params, &pane, nullptr);
         for (int32_t i = 0; !err && i < kTerminals; i++)
             params[i].size = 0;
         call.isOpen = true;
         call.isOpen.notify_all();
-        err = err ? err : JQCallEx(ref, 0, nullptr, nullptr);
+        err = err ? err : JQCallEx(ref, kCallPlain, nullptr, nullptr);
         (void)CloseKQRef(&ref);  // it may be gone
         call.result = err;
     };

@@ -31,7 +31,7 @@ TEST_P(OpeningWithoutMemory, FailsOrGivesAUnitThatRuns)
         MgErr err = kNoErr;
         {
             const FailingAllocation failing(after, GetParam().inARow);
-            err = KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | GetParam().options}, &ref);
+            err = KQRefGetByPath(kLocalAppRef, &path, {.options = KQRefOptions(kKQRefTrusted | GetParam().options)}, &ref);
             wasHit = FailingAllocation::HasFailed();
         }
         EXPECT_EQ(err, err && wasHit ? kMemErr : kNoErr) << "after " << after << " allocations: " << Lines();

@@ -51,7 +51,7 @@ protected:
         const LinkIdentity identity = sum->m_identity;
         RemoveUnit(sum);
         ASSERT_EQ(PxCalleeFindOrCreate(identity, m_pane, &m_proxy), kNoErr) << Lines();
-        ASSERT_EQ(NewKQRefObj(m_proxy, GetMyComputerJQContext()->GetImportedHandle(), 0, 0, &m_ref), kNoErr);
+        ASSERT_EQ(NewKQRefObj(m_proxy, GetMyComputerJQContext()->GetImportedHandle(), kKqroPlain, kKQRefPlain, &m_ref), kNoErr);
         m_ref->reservation = kKQRefReserved;
         m_caller = Load("remotesum.kq");
         Set(m_caller, kTarget, m_ref->selfRef);
@@ -90,7 +90,7 @@ TEST_F(PxCallees, RunElsewhere)
 TEST_F(PxCallees, LetTheirCallersWait)
 {
     m_other.answersAtOnce = false;
-    ASSERT_EQ(ContextRunKQ(m_caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(m_caller, 0, false, 0), kNoErr);
     RunUntil([this] { return m_other.asked != nullptr; });
     EXPECT_TRUE(IsActive(m_caller));
     m_other.Answer();
@@ -101,7 +101,7 @@ TEST_F(PxCallees, LetTheirCallersWait)
 TEST_F(PxCallees, EndWithTheirCallers)
 {
     m_other.answersAtOnce = false;
-    ASSERT_EQ(ContextRunKQ(m_caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(m_caller, 0, false, 0), kNoErr);
     RunUntil([this] { return m_other.asked != nullptr; });
     QElement* const clump = m_proxy->m_execution.dataBlock->Header()->entry.caller;
     clump->isBeingStopped = 1;  // as its own unit's stop does

@@ -159,7 +159,7 @@ private:
     {
         std::string bytes;
         for (int32_t messages = 0; messages < kMessages; messages++) {
-            FPHeader header{m_random() % 5 ? ref : uint32_t(m_random() % 3), uint32_t(m_random()), int32_t(m_random() % 130), 0, kNoErr, {}, 0};
+            FPHeader header{m_random() % 5 ? ref : uint32_t(m_random() % 3), uint32_t(m_random()), FPOpCode(int32_t(m_random() % 130)), 0, kNoErr, {}, 0};
             for (uint32_t& word : header.args)
                 word = uint32_t(m_random() % 4 ? m_random() % 5 : m_random());
             if (std::ranges::count(leftOut, header.opCode))

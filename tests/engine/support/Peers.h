@@ -62,7 +62,7 @@ public:
     }
     void Say(uint32_t unit, int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
     {
-        RawPeer::Say(BytesOf(FPHeader{unit, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())}) + data);
+        RawPeer::Say(BytesOf(FPHeader{unit, m_sequence++, FPOpCode(opCode), answers, kNoErr, args, uint32_t(data.size())}) + data);
     }
     FPHeader HearUntil(int32_t opCode)
     {
@@ -138,7 +138,7 @@ private:
     }
     void Tell(uint32_t message, const std::string& body, uint32_t id = 5)
     {
-        Say(BytesOf(TSMessageHeader{kNoErr, message, id, uint32_t(body.size())}) + body);
+        Say(BytesOf(TSMessageHeader{kNoErr, TSMessage(message), id, uint32_t(body.size())}) + body);
     }
     void Do(uint32_t ref, uint32_t method, uint32_t parameters)  // all of them left out
     {

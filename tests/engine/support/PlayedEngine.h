@@ -33,7 +33,7 @@ public:
 
     static Message Answer(const Message& asked, uint32_t message, const std::string& body = "", MgErr err = kNoErr)
     {
-        return {{err, message, asked.header.uniqueID, uint32_t(body.size())}, body};
+        return {{err, TSMessage(message), asked.header.uniqueID, uint32_t(body.size())}, body};
     }
     static std::string Words(std::initializer_list<uint32_t> words)  // this machine is big-endian
     {

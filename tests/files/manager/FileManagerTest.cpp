@@ -58,9 +58,9 @@ TEST(FileManager, OpensOnlyWhatItsModesAllow)
             FMClose(file);
     }
     File file = nullptr;
-    EXPECT_EQ(FCreate(&file, &there, 0, kFMReadWrite, 0, nullptr), kExistsErr);
+    EXPECT_EQ(FCreate(&file, &there, 0, kFMReadWrite, kFMDenyAll, nullptr), kExistsErr);
     EXPECT_EQ(Get("/c/a.txt"), "0123456789");
-    EXPECT_EQ(FMOpen(&file, &there, kFMTruncate, 0), 0);
+    EXPECT_EQ(FMOpen(&file, &there, kFMTruncate, kFMDenyAll), 0);
     FMClose(file);
     EXPECT_EQ(Get("/c/a.txt"), "");
 }
@@ -70,7 +70,7 @@ TEST(FileManager, SeeksAndSizes)
     Put("/c/a", "0123456789");
     PathRef path = Unix("/c/a");
     File file = nullptr;
-    ASSERT_EQ(FMOpen(&file, &path, kFMReadWrite, 0), 0);
+    ASSERT_EQ(FMOpen(&file, &path, kFMReadWrite, kFMDenyAll), 0);
     struct { int64_t offset; int32_t mode; MgErr result; int32_t position; } seeks[] = {
         {4, kFMFromStart, 0, 4},   {3, kFMFromCurrent, 0, 7},   {0, kFMFromCurrent, 0, 7}, {-2, kFMFromEnd, 0, 8},
         {11, kFMFromStart, 4, 10}, {-11, kFMFromEnd, 4, 0},     {10, kFMFromStart, 0, 10}, {INT64_MAX, kFMFromEnd, 4, 10},
@@ -106,7 +106,7 @@ TEST(FileManager, TellsTheEndToEachThreadThatReads)
     Put("/c/a", "");
     const PathRef path = Unix("/c/a");
     File file = nullptr;
-    ASSERT_EQ(FMOpen(&file, &path, kFMReadOnly, 0), 0);
+    ASSERT_EQ(FMOpen(&file, &path, kFMReadOnly, kFMDenyAll), 0);
     const auto read = [file] {
         int32_t missed = 0;
         char c;
@@ -182,7 +182,7 @@ TEST(FileManager, RefusesPathsThatAreTooLong)
         path.Append(std::string(200, 'n'));
     File file = nullptr;
     EXPECT_EQ(FExists(&path), kNothingThere);
-    EXPECT_EQ(FMOpen(&file, &path, kFMReadOnly, 0), kArgErr);
+    EXPECT_EQ(FMOpen(&file, &path, kFMReadOnly, kFMDenyAll), kArgErr);
     EXPECT_EQ(FNewDir(&path, 0), kArgErr);
 }
 

@@ -59,7 +59,7 @@ private:
         const PathRef path = Unix("/c/model");
         MgErr err = kNoErr;
         for (int tries = 0; !m_file && tries < 3; tries++)  // one of its steps may fail
-            err = m_text.empty() && !path.Exists() ? FCreate(&m_file, &path, 0, kFMReadWrite, 0, nullptr) : FMOpen(&m_file, &path, kFMReadWrite, 0);
+            err = m_text.empty() && !path.Exists() ? FCreate(&m_file, &path, 0, kFMReadWrite, kFMDenyAll, nullptr) : FMOpen(&m_file, &path, kFMReadWrite, kFMDenyAll);
         ASSERT_TRUE(m_file) << err;
         m_at = 0;
     }
@@ -92,7 +92,7 @@ private:
     {
         const int32_t mode = 1 + Below(3), size = int32_t(m_text.size()), distance = Below(2) ? Below(100) - 50 : Below(size + 10) - 5;
         const int64_t goal = distance + (mode == kFMFromStart ? 0 : mode == kFMFromEnd ? size : int64_t(m_at));
-        const MgErr err = FMSeek(m_file, distance, mode);
+        const MgErr err = FMSeek(m_file, distance, FileSeekMode(mode));
         if (err && FileFaults::HasFailed() && err != kEndOfFileErr)
             return;  // it stays
         EXPECT_EQ(err, goal < 0 || goal > size ? kEndOfFileErr : kNoErr);
@@ -154,7 +154,7 @@ TEST(FileStream, ReadsOnBehindWhatWasWritten)
     const PathRef path = Unix("/c/lines");
     ASSERT_EQ(Replace(path, "first\nsecond\nthird\n"), 0);
     File file;
-    ASSERT_EQ(FMOpen(&file, &path, kFMReadWrite, 0), 0);
+    ASSERT_EQ(FMOpen(&file, &path, kFMReadWrite, kFMDenyAll), 0);
     char line[8] = {};
     EXPECT_EQ(FMWrite(file, 6, nullptr, "FIRST\n"), 0);
     EXPECT_EQ(FMRead(file, 7, nullptr, line), 0);
@@ -167,7 +167,7 @@ TEST(FileStream, LosesOnlyWhatAFullDiskRefuses)
 {
     const PathRef path = Unix("/c/full");
     File file;
-    ASSERT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, 0, nullptr), 0);
+    ASSERT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, kFMDenyAll, nullptr), 0);
     FileFaults::LimitDisk(10'000);
     std::string taken;
     for (int i = 0; i < 2000; i++) {
@@ -187,7 +187,7 @@ TEST(FileStream, TellsAtTheCloseWhatAFullDiskHasNotTaken)
 {
     const PathRef path = Unix("/c/full2");
     File file;
-    ASSERT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, 0, nullptr), 0);
+    ASSERT_EQ(FCreateAlways(&file, &path, 0, kFMReadWrite, kFMDenyAll, nullptr), 0);
     EXPECT_EQ(FMWrite(file, 4, nullptr, "some"), 0);
     FileFaults::LimitDisk(0);
     EXPECT_EQ(FMClose(file), kIOErr);
@@ -215,7 +215,7 @@ TEST(FileStream, RefusesSizesThatItsCallCannotTell)
     File file;
     int32_t narrow = 0;
     int64_t wide = 0;
-    ASSERT_EQ(FMOpen(&file, &path, kFMReadOnly, 0), 0);
+    ASSERT_EQ(FMOpen(&file, &path, kFMReadOnly, kFMDenyAll), 0);
     EXPECT_EQ(FGetEOF(file, &narrow), kIOErr);
     EXPECT_EQ(FGetEOF64(file, &wide), 0);
     EXPECT_EQ(FMSeek(file, 0, kFMFromEnd), 0);

@@ -19,7 +19,7 @@ void Store(const PathRef& path, const char* key, std::unique_ptr<PathRef::Cached
 bool Finds(const PathRef& path, const char* key, int32_t scope = kCacheItemOnly, PathRef* holder = nullptr)
 {
     bool found = true;
-    PathRef::GetCachedBool(path, key, &found, scope, holder);
+    PathRef::GetCachedBool(path, key, &found, PathCacheScope(scope), holder);
     return found;
 }
 

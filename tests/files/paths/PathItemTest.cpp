@@ -102,7 +102,7 @@ TEST(PathItem, GivesTheRootsWithAReference)
         EXPECT_EQ(GetStandardPathItem(&slot, PathRef::kAbsolute), kNoErr);
     EXPECT_EQ(Root()->RetainCount(), before + 1);
     EXPECT_EQ(GetStandardPathItem(&slot, 5), kArgErr);
-    EXPECT_EQ(GetStandardPathItem(nullptr, 0), kArgErr);
+    EXPECT_EQ(GetStandardPathItem(nullptr, PathRef::kAbsolute), kArgErr);
     EXPECT_EQ(GetStandardPathItem(&slot, PathRef::kNotAPath), kNoErr);
     EXPECT_EQ(slot, nullptr);
     EXPECT_EQ(Root()->RetainCount(), before);

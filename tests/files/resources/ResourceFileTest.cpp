@@ -154,7 +154,7 @@ TEST(ResourceFile, SavesWhateverAttributesAreSet)
     ASSERT_EQ(file.RReplacePtr("uno", 3, kType, -7), 0);
     for (int32_t id : {5, -7}) {
         Resource* resource = nullptr;
-        int32_t attributes = 0;
+        ResAttribute attributes = kResNoAttributes;
         ASSERT_EQ(file.RGet(kType, id, &resource), 0);
         EXPECT_EQ(resource->RSetAttrs(kResProtected), 0);
         EXPECT_EQ(resource->RGetAttrs(&attributes), 0);
@@ -237,7 +237,7 @@ TEST(ResourceFile, AnInterruptedSaveLeavesTheOldOrTheNewFile)
         ASSERT_EQ(file.Open(), 0);
         Resource* four = nullptr;
         ASSERT_EQ(file.RGet(kType, 300, &four), 0);
-        ASSERT_EQ(four->RSetAttrs(0), 0);
+        ASSERT_EQ(four->RSetAttrs(kResNoAttributes), 0);
         ASSERT_EQ(file.RRemove(four), 0);
         const std::string text = "much longer than it was before";
         ASSERT_EQ(file.RReplacePtr(text.data(), int32_t(text.size()), kType, -7), 0);
@@ -295,7 +295,7 @@ TEST(ResourceFile, RemovesOneOfTwoWithTheSameId)
     Resource* first = nullptr;
     ASSERT_EQ(file.Open(), 0);
     ASSERT_EQ(file.RGet(kType, 300, &first), 0);
-    EXPECT_EQ(first->RSetAttrs(0), 0);
+    EXPECT_EQ(first->RSetAttrs(kResNoAttributes), 0);
     EXPECT_EQ(file.RRemove(first), 0);
     EXPECT_EQ(Contents(file), "TYPE300=four;OTHR1wxyz=fives;");
 }
@@ -436,7 +436,7 @@ TEST(ResourceFile, MayLieInAnotherComponentsCache)
     g_isFileAlreadyInCachePtr = ServeFromCache;
     const auto open = [](const char* name, int32_t mode, ResFile** file) {
         const PathRef path(std::string("/c/nowhere/") + name, PathRef::kStringUnix);
-        return ResFileFactory::ROpenFile(&path, mode, file, nullptr, nullptr);
+        return ResFileFactory::ROpenFile(&path, FileOpenMode(mode), file, nullptr, nullptr);
     };
     ResFile* file = nullptr;
     ASSERT_EQ(open("cached.rsc", 1, &file), kNoErr);

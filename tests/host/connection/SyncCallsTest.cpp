@@ -48,7 +48,7 @@ TEST_F(SyncCalls, EndWithTheConnection)
     ConnectAndEstablish();
     MgErr answer = -1;
     EngineThread caller([&] { EXPECT_EQ(Ping(&answer), kNetTimeoutErr); });
-    RunLoopUntil([&] { return m_protocol->ListedConnection()->syncCalls[0].opCode != 0; });
+    RunLoopUntil([&] { return m_protocol->ListedConnection()->syncCalls[0].opCode != kNoOp; });
     m_hosts.clear();
     RunLoopUntil([&] { return !m_protocol->ListedConnection(); });
     caller.Join();

@@ -37,7 +37,7 @@ protected:
 
     MsgInfo& Make(int32_t opCode, bool withUnit = true)
     {
-        RTMsgInfoInit(m_context, &m_message, opCode, withUnit ? static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj) : nullptr);
+        RTMsgInfoInit(m_context, &m_message, RTOpCode(opCode), withUnit ? static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj) : nullptr);
         return m_message;
     }
     Message Sent()
@@ -114,7 +114,7 @@ TEST_F(Packets, OfUnitsWithoutDataEndNoConnection)
     ConnectAndAttach();
     DataSpace* const dataSpace = std::exchange(m_unit->m_execution.dataBlock, nullptr);
     for (int32_t opCode = kOpNoOpEJQ; opCode <= kOpReportOSMemStatAckEJQ; opCode++) {
-        if (opCode == kOpDisconnectAck || !GetOpCodeName(opCode))
+        if (opCode == kOpDisconnectAck || !GetOpCodeName(RTOpCode(opCode)))
             continue;
         for (const bool withUnit : {true, false}) {
             Make(opCode, withUnit);

@@ -14,7 +14,7 @@ protected:
     {
         RTCommandHeader header = {};
         header.sequence = 7;
-        header.opCode = opCode;
+        header.opCode = RTOpCode(opCode);
         header.targetChannel = uint32_t(static_cast<DownLoadableLinkObj*>(m_unit->m_linkObj)->GetEjqChannel());
         std::copy(args.begin(), args.end(), header.args);
         header.tailLength = uint32_t(tail.size());

@@ -17,7 +17,7 @@ protected:
     static MsgInfo Message(int32_t opCode, uint32_t channel = 0, uint32_t argument = 0)
     {
         MsgInfo message;
-        message.opCode = opCode;
+        message.opCode = RTOpCode(opCode);
         message.targetChannel = channel;
         message.args[0] = argument;
         return message;

@@ -19,7 +19,7 @@ constexpr char kName[] = "00000001-0002-0003-0405-060708090a0b";
 constexpr JQGuidType kChart = {1, 2, 3, {4, 5, 6, 7, 8, 9, 10, 11}};
 
 struct Host : IStatechartHost {
-    MgErr PostStatechartMessage(Gexon*, int32_t op, const std::string& session, int32_t a, int32_t b, bool* posted) override
+    MgErr PostStatechartMessage(Gexon*, RTOpCode op, const std::string& session, int32_t a, int32_t b, bool* posted) override
     {
         const std::lock_guard lock(mutex);
         EXPECT_EQ(session, kName);
@@ -89,7 +89,7 @@ protected:
         asked.err = SCDbgUpdateGencodeCluster(&ref, &kChart, 9, &data, &asked.wait, &asked.occurrence);
         return asked;
     }
-    void Ask(int32_t op) { HandleStatechartRTOp(m_units[0].get(), m_name.h, op); }
+    void Ask(int32_t op) { HandleStatechartRTOp(m_units[0].get(), m_name.h, RTOpCode(op)); }
     std::vector<int32_t> Activities()
     {
         UHandle list = nullptr;

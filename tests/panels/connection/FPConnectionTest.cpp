@@ -42,7 +42,7 @@ class Strangers : public PanelTest, public testing::WithParamInterface<StrangerC
 TEST_P(Strangers, AreDisconnected)
 {
     Client& client = Connect();
-    const FPHeader header{0, 0, GetParam().opCode, 0, 0, {}, GetParam().length};
+    const FPHeader header{0, 0, FPOpCode(GetParam().opCode), 0, 0, {}, GetParam().length};
     client.SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header));
     EXPECT_TRUE(client.IsClosed());
     RunLoopUntilAllHaveGone();
@@ -162,7 +162,7 @@ TEST_F(PanelClients, WhoSendRubbishHarmNobodyElse)
         Client& client = ConnectAndAskIn();
         std::string bytes;
         for (int32_t messages = 0; messages < 50; messages++) {
-            FPHeader header{uint32_t(random() % 3), uint32_t(random()), int32_t(random() % 130), uint32_t(random() % 9), MgErr(random() % 2), {}, uint32_t(random() % 40)};
+            FPHeader header{uint32_t(random() % 3), uint32_t(random()), FPOpCode(int32_t(random() % 130)), uint32_t(random() % 9), MgErr(random() % 2), {}, uint32_t(random() % 40)};
             for (uint32_t& word : header.args)
                 word = uint32_t(random() % 5 ? random() % 4 : random());
             bytes += std::string(reinterpret_cast<const char*>(&header), sizeof header);
@@ -196,7 +196,7 @@ TEST_F(SilentPanelClients, ArePingedThenDisconnected)
 TEST_F(PanelClients, WaitingMessagesReplaceEachOther)
 {
     const auto add = [](ConnWriteQueue& queue, int32_t opCode, uint32_t unit, uint32_t element) {
-        FPMsgInfo message(opCode, unit);
+        FPMsgInfo message(FPOpCode(opCode), unit);
         message.args[0] = element;
         bool added = false;
         queue.Enqueue(std::make_unique<FPConnWriteQueElm>(std::move(message)), {}, &added);

@@ -18,7 +18,7 @@ public:
     }
     void SayOf(uint32_t unit, int32_t opCode, const std::string& data = "", std::array<uint32_t, 7> args = {}, uint32_t answers = 0)
     {
-        const FPHeader header{unit, m_sequence++, opCode, answers, kNoErr, args, uint32_t(data.size())};
+        const FPHeader header{unit, m_sequence++, FPOpCode(opCode), answers, kNoErr, args, uint32_t(data.size())};
         SendBytes(std::string(reinterpret_cast<const char*>(&header), sizeof header) + data);
     }
     void SendBytes(const std::string& bytes) { OrThrow(Send(bytes.data(), int32_t(bytes.size()))); }

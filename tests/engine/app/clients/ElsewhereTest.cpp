@@ -219,7 +219,7 @@ TEST_F(Elsewhere, ConnectorPanesMayChange)
 {
     Gexon* const served = Load("sum.kq");
     uint32_t app = Open(), unit = 0;
-    ASSERT_EQ(OpenKQRefTDP(app, "/c/sum.kq", nullptr, 0, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
+    ASSERT_EQ(OpenKQRefTDP(app, "/c/sum.kq", nullptr, kKQRefPlain, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
     KQParam* params = nullptr;
     TDP pane = nullptr;
     ASSERT_EQ(ReserveKQForCallTDP(unit, &params, &pane, m_text), kNoErr) << m_text;
@@ -241,7 +241,7 @@ TEST_F(Elsewhere, TheRecordOfCallsEndsWithItsReference)
         uint32_t unit = 0;
         KQParam* params = nullptr;
         TDP pane = nullptr;
-        EXPECT_EQ(OpenKQRefTDP(app, "/c/sum.kq", nullptr, 0, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
+        EXPECT_EQ(OpenKQRefTDP(app, "/c/sum.kq", nullptr, kKQRefPlain, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
         EXPECT_EQ(ReserveKQForCallTDP(unit, &params, &pane, m_text), kNoErr) << m_text;
         EXPECT_EQ(KQRefRelease(unit), kNoErr);
         RunUntil([&] { return gKQRefJar.Size() == before; });
@@ -264,16 +264,16 @@ TEST_F(Elsewhere, TheMainThreadReadsItsOwnAnswers)
     uint32_t unit = 0;
     KQParam* params = nullptr;
     TypeDesc pane = nullptr;
-    ASSERT_EQ(OpenKQRefTypeDesc(app, "/c/sum.kq", nullptr, 0, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
-    EXPECT_EQ(JQCallEx(unit, 0, nullptr, m_text), kNotReservedErr);
+    ASSERT_EQ(OpenKQRefTypeDesc(app, "/c/sum.kq", nullptr, kKQRefPlain, &unit, nullptr, nullptr, m_text), kNoErr) << m_text;
+    EXPECT_EQ(JQCallEx(unit, kCallPlain, nullptr, m_text), kNotReservedErr);
     ASSERT_EQ(ReserveKQForCallTypeDesc(unit, &params, &pane, m_text), kNoErr) << m_text;
     *static_cast<int32_t*>(params[0].value) = 40;
     params[0].size = params[2].size = 0;
-    ASSERT_EQ(JQCallEx(unit, 0, nullptr, m_text), kNoErr) << m_text;
+    ASSERT_EQ(JQCallEx(unit, kCallPlain, nullptr, m_text), kNoErr) << m_text;
     EXPECT_EQ(*static_cast<int32_t*>(params[2].value), 42) << "the unit's own value is 2";
     EXPECT_EQ(UnReserveKQ(unit, m_text), kNoErr) << m_text;
     EXPECT_EQ(CloseKQRef(&unit), kNoErr);
-    EXPECT_EQ(OpenKQRefByPath(app, "/c/none.kq", nullptr, 0, &unit, nullptr, nullptr, m_text), 7) << "the other engine's error";
+    EXPECT_EQ(OpenKQRefByPath(app, "/c/none.kq", nullptr, kKQRefPlain, &unit, nullptr, nullptr, m_text), 7) << "the other engine's error";
     EXPECT_EQ(CloseAppRef(&app), kNoErr);
 }
 

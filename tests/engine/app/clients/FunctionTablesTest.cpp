@@ -25,7 +25,7 @@ protected:
         uint32_t ref = 0;
         TypeDesc pane = nullptr;
         char text[256] = "";
-        EXPECT_EQ(OpenKQRefTypeDesc(0, path, nullptr, 0, &ref, params, params ? &pane : nullptr, text), kNoErr) << text;
+        EXPECT_EQ(OpenKQRefTypeDesc(0, path, nullptr, kKQRefPlain, &ref, params, params ? &pane : nullptr, text), kNoErr) << text;
         EXPECT_EQ(pane != nullptr, params != nullptr);
         return ref;
     }
@@ -61,14 +61,14 @@ TEST_F(FunctionTables, ReserveBeforeTheyCall)
     TypeDesc pane = nullptr;
     TDP record = nullptr;
     char text[256] = "";
-    EXPECT_EQ(JQCallEx(ref, 0, nullptr, text), kNotReservedErr);
+    EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNotReservedErr);
     EXPECT_STRNE(text, "");
     EXPECT_EQ(ReserveKQForCallTypeDesc(ref, &params, nullptr, nullptr), kArgErr);
     ASSERT_EQ(ReserveKQForCallTypeDesc(ref, &params, &pane, text), kNoErr) << text;
     EXPECT_EQ(GetScalarTypeFromTypeDesc(TypeDescNFromCPTM(pane, 0)), 4) << "a number of 32 bits";
     *static_cast<int32_t*>(params[0].value) = 5;
     params[0].size = 0;
-    ASSERT_EQ(JQCallEx(ref, 0, nullptr, text), kNoErr) << text;
+    ASSERT_EQ(JQCallEx(ref, kCallPlain, nullptr, text), kNoErr) << text;
     EXPECT_EQ(*static_cast<int32_t*>(params[2].value), 7) << "the other terminal has the unit's own value";
     ASSERT_EQ(ReserveKQForCallTDP(ref, &params, &record, text), kNoErr);
     TDP again = nullptr;
@@ -76,7 +76,7 @@ TEST_F(FunctionTables, ReserveBeforeTheyCall)
     EXPECT_EQ(record, again);
     EXPECT_EQ(TypeOf(TDPNFromCPTM(record, 0)).GetTypeCode(), int32_t(kTCInt32));
     EXPECT_EQ(UnReserveKQ(ref, nullptr), kNoErr);
-    EXPECT_EQ(JQCallEx(ref, 0, nullptr, nullptr), kNotReservedErr);
+    EXPECT_EQ(JQCallEx(ref, kCallPlain, nullptr, nullptr), kNotReservedErr);
     EXPECT_EQ(CloseKQRef(&ref), kNoErr);
     EXPECT_EQ(CloseKQRef(&ref), kArgErr) << "it is closed";
 }
@@ -88,11 +88,11 @@ TEST_F(FunctionTables, GiveErrorsWithTheirTexts)
     EXPECT_EQ(OpenAppRef(nullptr, 0, 0, &app, text), kNoErr);
     EXPECT_EQ(app, kLocalAppRef);
     EXPECT_EQ(OpenAppRef(nullptr, 0, 0, nullptr, text), kArgErr);
-    EXPECT_NE(OpenKQRefByPath(app, "/c/none.kq", nullptr, 0, &ref, nullptr, nullptr, text), kNoErr);
+    EXPECT_NE(OpenKQRefByPath(app, "/c/none.kq", nullptr, kKQRefPlain, &ref, nullptr, nullptr, text), kNoErr);
     EXPECT_EQ(ref, 0u);
     EXPECT_STRNE(text, "");
-    EXPECT_EQ(OpenKQRefByName(12345, "sum.kq", nullptr, 0, &ref, nullptr, nullptr, text), kBadAppRefErr);
-    EXPECT_EQ(JQCallEx(12345, 0, nullptr, text), kBadKQRefErr);
+    EXPECT_EQ(OpenKQRefByName(12345, "sum.kq", nullptr, kKQRefPlain, &ref, nullptr, nullptr, text), kBadAppRefErr);
+    EXPECT_EQ(JQCallEx(12345, kCallPlain, nullptr, text), kBadKQRefErr);
     EXPECT_EQ(JQProjectProperty(0, 0, nullptr, text), kNotInThisSystemErr);
     void* const places[65] = {};
     EXPECT_EQ(AppInvokeMeth(0, 2106, 65, places, text), kArgErr) << "more than a call takes";
@@ -136,7 +136,7 @@ protected:
         EXPECT_NE(m_called, kNoErr);
         EXPECT_EQ(m_asked, kFailureErr);
         uint32_t other = 0;
-        EXPECT_EQ(OpenKQRefTypeDesc(0, "/c/sum.kq", nullptr, 0, &other, nullptr, nullptr, nullptr), kFailureErr);
+        EXPECT_EQ(OpenKQRefTypeDesc(0, "/c/sum.kq", nullptr, kKQRefPlain, &other, nullptr, nullptr, nullptr), kFailureErr);
     }
 
     std::atomic<MgErr> m_called = -1, m_asked = -1;
@@ -148,7 +148,7 @@ TEST_F(EndOfTheEngine, ReachesOutsideCode)
     KQParam* params = nullptr;
     const uint32_t ref = Open("/c/endless.kq", &params);
     const DSHeader* const header = TargetKQ(ref)->m_execution.dataBlock->Header();
-    m_caller = std::make_unique<EngineThread>([=, this] { m_called = JQCallEx(ref, 0, nullptr, nullptr); });
+    m_caller = std::make_unique<EngineThread>([=, this] { m_called = JQCallEx(ref, kCallPlain, nullptr, nullptr); });
     RunUntil([=] { return header->running; });
     m_asker = std::make_unique<EngineThread>(
         [this] { m_asked = RunFuncInUIThread(0, [](void*, void*, void*, void*) {}, nullptr, nullptr, nullptr, nullptr); });
@@ -179,7 +179,7 @@ TEST_F(EndAmongCalls, StopsThemAll)
         const uint32_t ref = Open("/c/endless.kq", &params);
         m_callers.emplace_back([=, this] {
             m_mayCall.wait(false);
-            EXPECT_NE(JQCallEx(ref, 0, nullptr, nullptr), kNoErr);
+            EXPECT_NE(JQCallEx(ref, kCallPlain, nullptr, nullptr), kNoErr);
         });
     }
 }
