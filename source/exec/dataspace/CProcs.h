@@ -2,6 +2,7 @@
 // CodeMsg.h calls them through the unit's table, and compiled code calls some by their numbers.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
+#include "exec/panel/DCOTransfer.h"
 
 class IKQErrorNotifyModifyString;
 
@@ -20,7 +21,7 @@ int32_t NormalKQDisposeProc(DSHeader* header);
 MgErr NormalKQLoadProc(DSHeader* header);
 int32_t NormalKQReserveUnReserveProc(DSHeader* header);
 MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* clump, GlobProfRec* record);
-int32_t GetSubKQCallClass(DSHeader* header);  // a SubKQCallClass
+SubKQCallClass GetSubKQCallClass(DSHeader* header);
 
 }
 
@@ -35,8 +36,8 @@ MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IK
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault);
 MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault);
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, int32_t mode, int32_t convert);
-MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, int32_t mode);
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, int32_t convert);
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, TransferMode mode);
 MgErr NormalKQCopyOutIndicators(DSHeader* header);                 // after a run
 bool IsOwnParent(const FPDCOInfoTableEntry* element);              // it shares no connector slot with another
 inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)   // without a value for the panel: the unit's

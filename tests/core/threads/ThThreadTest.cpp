@@ -108,7 +108,7 @@ TEST(ThThread, MapsLevelsToSystemPriorities)
         EXPECT_EQ(lines.Take(), c.said);
     }
     for (int32_t level : {-1, 5})
-        ThThreadSetPriority(thread.thread, level);
+        ThThreadSetPriority(thread.thread, ThPriority(level));
     EXPECT_EQ(lines.Take(), std::vector<DebugLine>(2, {kDWarn, "bad argument to ThThreadSetPriority()"}));
 
     int32_t mine = 14, old;

@@ -92,6 +92,6 @@ TEST_F(FixedPointProperties, AreKnownOfEveryNumber)
     uint8_t status = 7;
     EXPECT_EQ(TDGetProperties(TDRNumeric(GetiL()), kFXPOverflowStatus, GetBoolTD(), &status), kNoErr);
     EXPECT_EQ(status, 0);
-    EXPECT_EQ(TDGetProperties(TDRNumeric(GetiL()), 13, GetBoolTD(), &status), kArgErr);
+    EXPECT_EQ(TDGetProperties(TDRNumeric(GetiL()), FixedPointProperty(13), GetBoolTD(), &status), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Unknown id: 13"}}));
 }

@@ -93,9 +93,9 @@ TEST_F(WEventQueue, TellsUniqueCommandsApartByAllArguments)
     static std::vector<uint32_t> seen;
     seen.clear();
     WSetEventProc(wAPPWIND, JQMainEventProc);
-    RegisterCodeHandler(99, [](const uint32_t args[8]) { seen.push_back(args[6]); });
+    RegisterCodeHandler(CodeEvent(99), [](const uint32_t args[8]) { seen.push_back(args[6]); });
     WDispatchQueuedEvents();
-    RegisterCodeHandler(99, nullptr);
+    RegisterCodeHandler(CodeEvent(99), nullptr);
     EXPECT_EQ(seen, (std::vector<uint32_t>{0, 1, 2, 3}));
 }
 
