@@ -33,7 +33,7 @@ TEST_F(ContextLife, OpensByNameAndFlags)
         {"Cell", 0, false, kOtherContextFlagsErr}, {"Cell", kPrivateContext, true, kFileLockedErr}, {"", 0, false, 1420}};
     for (const auto& c : cases) {
         MgErr err = 0;
-        EXPECT_EQ(OpenJQContextUnder(nullptr, PText(c.name), c.flags, 0, c.mustBeNew, nullptr, 1, &err), nullptr);
+        EXPECT_EQ(OpenJQContextUnder(nullptr, PText(c.name), JQContextFlags(c.flags), 0, c.mustBeNew, nullptr, 1, &err), nullptr);
         EXPECT_EQ(err, c.err) << c.name << c.flags;
     }
     EXPECT_FALSE(Exists("Cel"));
@@ -160,7 +160,7 @@ TEST(ContextFlags, ContradictionsAreSettled)
 {
     DebugLines lines;
     for (FlagsCase c : {FlagsCase{0x2, 0}, {0x3, 0x3}, {0xA001, 0x8001}, {0x8000, 0}, {0xC, 0x8}, {0x2120, 0x2120}})
-        EXPECT_EQ(JQContext::SanitizeFlags(c.given, false), c.kept) << std::hex << c.given;
+        EXPECT_EQ(JQContext::SanitizeFlags(JQContextFlags(c.given), false), c.kept) << std::hex << c.given;
     EXPECT_THAT(lines.Take(), testing::IsEmpty());
     JQContext::SanitizeFlags((kUserPriorityContext | kAtomicContext), true);
     EXPECT_EQ(lines.Take().size(), 2u);

@@ -11,7 +11,7 @@ inline TDR MethodPane(const TDR& terminal, uint32_t flags)
 {
     TDWFunction pane(nullptr);
     EXPECT_EQ(pane.AppendEltTD(terminal), kNoErr);
-    EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+    EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     return pane.CheckIn();
 }
 

@@ -86,7 +86,7 @@ TEST_F(WEventQueue, TellsUniqueCommandsApartByAllArguments)
     for (uint32_t i = 0; i < 8; i++) {
         uint32_t args[8] = {};
         args[6] = i / 2;
-        EXPECT_EQ(WPostCodeEvent(wAPPWIND, 99, args, true, 0, kPostAnyLevel), 0);
+        EXPECT_EQ(WPostCodeEvent(wAPPWIND, CodeEvent(99), args, true, 0, kPostAnyLevel), 0);
     }
     EXPECT_EQ(WCountReadyEvents(), 4);
 

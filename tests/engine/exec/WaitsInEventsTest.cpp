@@ -139,7 +139,7 @@ TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
             Start(program);
             LookAway();
             char text[256] = "";
-            EXPECT_EQ(JQCallEx(patient.ref, flags, nullptr, text), kNoErr) << text;
+            EXPECT_EQ(JQCallEx(patient.ref, JQCallFlags(flags), nullptr, text), kNoErr) << text;
             Stop(busy);
         });
         EXPECT_EQ(Get(program, kError), 0);

@@ -101,7 +101,7 @@ public:
         TDWFunction pane(nullptr);
         for (const char* const terminal : {"left", "right", "total", "count"}) {
             pane << TDRInt32(terminal);
-            EXPECT_EQ(pane.AppendTerminalFlags(terminal[0] == 't' || terminal[0] == 'c' ? uint32_t(kTerminalOutput) : kTerminalPlain), kNoErr);
+            EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(terminal[0] == 't' || terminal[0] == 'c' ? uint32_t(kTerminalOutput) : kTerminalPlain)), kNoErr);
         }
         Ask({"sum.kq", "stalls.kq"}, TDRFunction(pane), &RawCaller::Call, &RawCaller::StopCall);  // the second never ends by itself
     }

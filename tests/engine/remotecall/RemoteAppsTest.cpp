@@ -686,7 +686,7 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
     TDWFunction pane(nullptr);
     for (const uint32_t flags : {0u, uint32_t(kTerminalOutput)}) {
         pane << GetiL();
-        EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     }
     const TDR type = TDRFunction(pane);
     for (const auto& c : cases) {
