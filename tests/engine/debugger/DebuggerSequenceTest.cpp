@@ -646,7 +646,7 @@ protected:
             EXPECT_EQ(state.Flags(), unit.flags) << unit.name << ", as it is shown";
             for (int32_t node = 1; node < unit.Count(); node++)
                 for (const NodeDebugFlags mark : {kNodeStep, kNodeHilite, kNodeSignalBreak, kNodeBreak})
-                    EXPECT_EQ(state.HasMark(node, NodeDebugFlags(mark)), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
+                    EXPECT_EQ(state.HasMark(node, mark), bool(unit.marks[size_t(node)] & mark)) << unit.name << " " << node << " " << int(mark);
         }
         // Highlighting shows wires also before their node has run: then they may have the value of a run that nobody has watched.
         for (const int32_t number : kWithWire)

@@ -45,10 +45,10 @@ TEST(FileManager, OpensOnlyWhatItsModesAllow)
     Put("/c/a.txt", "0123456789");
     PathRef there = Unix("/c/a.txt"), missing = Unix("/c/b.txt"), relative("b.txt", PathRef::kStringUnix), evil = Unix("/c");
     evil.Append(std::string_view("x/../a.txt"));
-    struct { const PathRef* path; int32_t mode, deny; MgErr result; } cases[] = {
-        {&there, kFMReadOnly, 0, 0}, {&there, kFMReadWrite, 2, 0}, {&there, 8, 0, kArgErr},
-        {&there, kFMReadOnly, 3, kArgErr}, {&missing, kFMReadOnly, 0, kNotFoundErr},
-        {&relative, kFMReadOnly, 0, kArgErr}, {&evil, kFMReadOnly, 0, kArgErr}, {nullptr, kFMReadOnly, 0, kArgErr},
+    struct { const PathRef* path; FileOpenMode mode; FileDenyMode deny; MgErr result; } cases[] = {
+        {&there, kFMReadOnly, kFMDenyAll, 0}, {&there, kFMReadWrite, kFMDenyNone, 0}, {&there, FileOpenMode(8), kFMDenyAll, kArgErr},
+        {&there, kFMReadOnly, FileDenyMode(3), kArgErr}, {&missing, kFMReadOnly, kFMDenyAll, kNotFoundErr},
+        {&relative, kFMReadOnly, kFMDenyAll, kArgErr}, {&evil, kFMReadOnly, kFMDenyAll, kArgErr}, {nullptr, kFMReadOnly, kFMDenyAll, kArgErr},
     };
     for (auto& c : cases) {
         File file = reinterpret_cast<File>(1);
@@ -71,7 +71,7 @@ TEST(FileManager, SeeksAndSizes)
     PathRef path = Unix("/c/a");
     File file = nullptr;
     ASSERT_EQ(FMOpen(&file, &path, kFMReadWrite, kFMDenyAll), 0);
-    struct { int64_t offset; int32_t mode; MgErr result; int32_t position; } seeks[] = {
+    struct { int64_t offset; FileSeekMode mode; MgErr result; int32_t position; } seeks[] = {
         {4, kFMFromStart, 0, 4},   {3, kFMFromCurrent, 0, 7},   {0, kFMFromCurrent, 0, 7}, {-2, kFMFromEnd, 0, 8},
         {11, kFMFromStart, 4, 10}, {-11, kFMFromEnd, 4, 0},     {10, kFMFromStart, 0, 10}, {INT64_MAX, kFMFromEnd, 4, 10},
         {INT64_MIN, kFMFromCurrent, 4, 0},
