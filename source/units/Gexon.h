@@ -41,11 +41,7 @@ struct GexonData;
 struct KQNameMap;
 
 // The kinds with a diagram of their own: they are debugged, compared and inlined.
-constexpr bool IsStandardFamily(int16_t kind)
-{
-    return uint16_t(kind) < kKQKinds && ((1 << kSubSystemKQ | 1 << kStandardKQ | 1 << kFacadeKQ | 1 << 13 |
-                                          1 << kStatechartKQ | 1 << kLadderKQ) >> kind & 1);
-}
+constexpr bool IsStandardFamily(int16_t kind) { return kKQsWithDiagram.Has(kind); }
 
 // What a unit knows of the units that are stored in its file.
 struct InstanceRecord {

@@ -1,14 +1,15 @@
 // The procedures of units whose code brings none of its own. They run on the thread that loads, reserves or runs the unit;
 // CodeMsg.h calls them through the unit's table, and compiled code calls some by their numbers.
 #pragma once
+#include "context/KQTypes.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/panel/DCOTransfer.h"
 
 class IKQErrorNotifyModifyString;
 
 // Units with machine code of their own; and those among them that others call as sub-units.
-inline bool IsCompiledKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xFCD6 >> DSUnitKind(header) & 1; }
-inline bool IsCallableKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xF404 >> DSUnitKind(header) & 1; }
+inline bool IsCompiledKind(const DSHeader* header) { return kKQsWithCode.Has(DSUnitKind(header)); }
+inline bool IsCallableKind(const DSHeader* header) { return kKQsWithDiagram.Has(DSUnitKind(header)); }
 
 extern "C" {
 

@@ -12,8 +12,7 @@
 
 static bool IsRefKind(const Gexon* unit)
 {
-    constexpr uint32_t kKinds = 1 << kStandardKQ | 1 << kGlobalKQ | 1 << kControlKQ | 1 << 7 | 0x3F << kSubSystemKQ;
-    return (uint16_t(unit->Kind()) < kKQKinds && kKinds >> unit->Kind() & 1) || unit->IsClone();
+    return kKQsForReferences.Has(unit->Kind()) || unit->IsClone();
 }
 
 static bool IsOpenTo(const Gexon* unit, KQRefOptions options)
