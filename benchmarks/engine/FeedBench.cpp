@@ -35,7 +35,7 @@ static void OurRounds(benchmark::State& state)
     (void)WriteDCOTransferData(unit->m_execution.dataBlock->Header(), 0, &kRounds, kTransferPanel, nullptr, nullptr, 0);
     const auto isOver = [=] { return !(unit->m_execution.GetKQExecState() & kKQActive); };
     for (auto _ : state) {
-        err = ContextRunKQ(unit, 0, 0, 0);
+        err = ContextRunKQ(unit, 0, false, 0);
         RunUntil(isOver);
     }
     int32_t failed = 1;

@@ -220,7 +220,7 @@ void FromAClump(benchmark::State& state)
     (void)WriteDCOTransferData(header, 0, &kRounds, kTransferPanel, nullptr, nullptr, 0);
     (void)WriteDCOTransferData(header, 1, &ref, kTransferPanel, nullptr, nullptr, 0);
     for (auto _ : state) {
-        err = ContextRunKQ(unit, 0, 0, 0);
+        err = ContextRunKQ(unit, 0, false, 0);
         RunUntil([=] { return !(unit->m_execution.GetKQExecState() & kKQActive); });
     }
     int32_t failed = 1;

@@ -55,7 +55,7 @@ template <class Beside> static void Call(benchmark::State& state, bool profiled,
     gKQProfile.mode = profiled;
     Component<IContextProfiler>::Get().SetProfilerState(profiled, GetMyComputerJQContext());
     while (state.KeepRunningBatch(kRounds)) {
-        if (ContextRunKQ(unit, 0, 0, 0))
+        if (ContextRunKQ(unit, 0, false, 0))
             return state.SkipWithError("the unit did not run");
         while (unit->m_execution.GetKQExecState() & kKQActive) {
             (void)GetOSEventProcessor()->HandleEvent(true, nullptr);  // the processor belongs to the unit

@@ -23,7 +23,7 @@ void RunRounds(benchmark::State& state, Gexon* unit, int32_t terminal, int32_t e
     Put(unit, 0, rounds);
     MgErr err = kNoErr;
     for (auto _ : state) {
-        err = ContextRunKQ(unit, 0, 0, 0);
+        err = ContextRunKQ(unit, 0, false, 0);
         RunUntil([=] { return !(unit->m_execution.GetKQExecState() & kKQActive); });
     }
     int32_t result = 0;

@@ -15,7 +15,7 @@ void CallUnit(benchmark::State& state)
     TempRoot root;
     RunningExec exec;
     ClumpSpace<int, 1> callee, caller;
-    if (InitKQEntryRec(&callee.header.entry, 1, 0))
+    if (InitKQEntryRec(&callee.header.entry, true, 0))
         abort();
     QElement* const clump = &caller.clumps[0];
     EContext* const runner = GetCurrentECTX();

@@ -13,7 +13,7 @@ constexpr int32_t kNames = 10000;
 class PlainObj : public RealLinkObj {
 public:
     explicit PlainObj(const LinkIdentity& identity) : RealLinkObj(identity, 1) { (void)CompleteCreation(this, nullptr); }
-    int32_t CheckContainingLibrary(int32_t, JQLibrary**, const LinkIdentity**) override { return kInNoLibrary; }
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType, JQLibrary**, const LinkIdentity**) override { return kInNoLibrary; }
     int32_t SetSelfErrorsCORE(LinkObjSet*, bool* secondary) const override { return *secondary = false, broken; }
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override { return TellRefersThroughRefdBy(subObj, state); }
     bool broken = false;
@@ -21,7 +21,7 @@ public:
 
 class PlainRef : public LinkRef {
 public:
-    PlainRef(const LinkIdentity& identity, LinkObj* refer) : LinkRef(identity, refer) { (void)CompleteCreation(this, nullptr, 0); }
+    PlainRef(const LinkIdentity& identity, LinkObj* refer) : LinkRef(identity, refer) { (void)CompleteCreation(this, nullptr, false); }
     QuadChar GetType() const override { return MakeQuadChar("Bnch"); }
     QuadChar GetRefeeType() const override { return kLinkBaseType; }
     LinkObj* GetRefee() const override { return refee; }

@@ -15,7 +15,7 @@ namespace {
 constexpr int32_t kTurn = 1024;  // requests of the first thread, after which it works off all
 
 struct Loop : TestMain {
-    MgErr PostUserEvent(int32_t, const uint32_t (&)[8], int32_t) override { return kNoErr; }
+    MgErr PostUserEvent(CodeEvent, const uint32_t (&)[8], int32_t) override { return kNoErr; }
 };
 
 class ServedUnit : public ContextTest {

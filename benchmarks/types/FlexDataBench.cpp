@@ -24,7 +24,7 @@ static void FlexData_ours(benchmark::State& state)
         values[i] = i * 1.1;
     }
     JqVariant variant;
-    if (variant.SetContents(values, TDR(cluster), 0))
+    if (variant.SetContents(values, TDR(cluster), kVariantPlain))
         abort();
     JqVariant* read = nullptr;
     for (auto _ : state) {

@@ -22,7 +22,7 @@ struct UnitWithSlots : LinkedUnits {
             (void)unit->m_dstm->AddEntry(TypeMapEntry(TDRAlignedBlock(size, 4), 0));
         MgErr err;
         unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, 4, 0, unit->m_dstm);
-        InitDataSpace(unit->m_execution.dataBlock, 0);
+        InitDataSpace(unit->m_execution.dataBlock, kInitNewDataSpace);
         return FindOrCreateDSLinkObj(&err, unit->m_execution.dataBlock, unit->m_identity);
     }
     static LinkIdentity Variable() { return Ident("Rig:Tank.jqlib:Level"); }
@@ -39,7 +39,7 @@ static void FillSlots(benchmark::State& state)
         for (int32_t i = 0; i < kSlots; i++)
             (void)places.Insert(int32_t(sizeof(DSHeader)) + 4 * i, kListEnd);
         auto* const ref = new DSToAbsoluteVariableLinkRef(units.Variable(), data, places);
-        (void)LinkRef::CompleteCreation(ref, nullptr, 0);
+        (void)LinkRef::CompleteCreation(ref, nullptr, false);
         VariableLinkerInfo info;
         info.variableType = info.configType = GetBoolTD();
         MgErr err = kNoErr;

@@ -39,8 +39,8 @@ class QueuedCodeEvent {
 public:
     static constexpr int32_t kWhat = 1000;  // or its negative
 
-    explicit QueuedCodeEvent(const int32_t* event) : m_code(event[0] == kWhat || event[0] == -kWhat ? event[4] : 0), m_arguments(event + 5) {}
-    int32_t Code() const { return m_code; }  // 0: it is another kind of event
+    explicit QueuedCodeEvent(const int32_t* event) : m_code(event[0] == kWhat || event[0] == -kWhat ? CodeEvent(event[4]) : CodeEvent(0)), m_arguments(event + 5) {}
+    CodeEvent Code() const { return m_code; }  // 0: it is another kind of event
     // Null: it names none.
     void* Named(NamedThing thing) const
     {
@@ -60,6 +60,6 @@ private:
         return "";
     }
 
-    int32_t m_code;
+    CodeEvent m_code;
     const int32_t* m_arguments;
 };

@@ -54,7 +54,7 @@ public:
 
     // Panels.
     virtual DataSpace* CurrentDS(Gexon*) { return nullptr; }
-    void FPHeapOpValueUpdate(Gexon* unit, int32_t force) { FPHeapOpValueUpdatePrivateCore(unit, -1, force); }
+    void FPHeapOpValueUpdate(Gexon* unit, bool force) { FPHeapOpValueUpdatePrivateCore(unit, -1, force); }
     virtual void FPHeapOpValueUpdatePrivateCore(Gexon*, int32_t element, int32_t force) {}  // -1: of all; without force those that have a new value
     virtual void OpValueChange(DataSpace*, int32_t element) {}
     virtual void ClearIndicators(Gexon*) {}

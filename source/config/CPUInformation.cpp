@@ -13,7 +13,7 @@ const char* GetCPUArchName(JQAppCPUTarget arch)
 
 static void CPUInfoErrorReport(int32_t severity, const char* text)
 {
-    DBG_REPORT(severity >= kDPrintf && severity <= kDAbort ? severity : kDPrintf, text);
+    DBG_REPORT(severity >= kDPrintf && severity <= kDAbort ? _DebugOutputLevel(severity) : kDPrintf, text);
 }
 
 namespace {

@@ -159,7 +159,7 @@ private:
     const std::pair<const CompNode*, std::thread::id> m_mine;
 };
 
-JQContext* CompNode::HoldExisting(ConstPStr name, uint32_t flags, bool mustBeNew) const
+JQContext* CompNode::HoldExisting(ConstPStr name, JQContextFlags flags, bool mustBeNew) const
 {
     std::lock_guard lock(TheContextLists().lock);
     for (JQContext* context : m_contexts) {

@@ -3,6 +3,7 @@
 //
 // Nodes are made and released on the main thread; contexts are opened and looked up on any.
 #pragma once
+#include "context/JQContext.h"
 #include "context/JQContextBinding.h"
 #include "context/JQTarget.h"
 #include <atomic>
@@ -33,7 +34,8 @@ public:
     // why it could not be made; nothing of it is left then.
     struct NewContext {
         int32_t execSelector = 1;
-        uint32_t flags = 0, stateFlags = 0;
+        JQContextFlags flags = kPlainContext;
+        uint32_t stateFlags = 0;
         bool mustBeNew = false;
         ConfigManager* config = nullptr;
     };
@@ -50,7 +52,7 @@ public:
 
 private:
     ~CompNode();
-    JQContext* HoldExisting(ConstPStr name, uint32_t flags, bool mustBeNew) const;
+    JQContext* HoldExisting(ConstPStr name, JQContextFlags flags, bool mustBeNew) const;
 
     uint8_t m_name[256];
     ConfigManager* m_cfgManager = nullptr;

@@ -26,7 +26,7 @@ MgErr CloseJQContextObj(JQContext** context)
     return kNoErr;
 }
 
-JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, uint32_t flags, uint32_t stateFlags, bool mustBeNew,
+JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, JQContextFlags flags, uint32_t stateFlags, bool mustBeNew,
                               ConfigManager* config, int32_t execSelector, MgErr* err)
 {
     JQContext* opened = nullptr;
@@ -42,7 +42,7 @@ JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, uint32_t flags,
     return opened;
 }
 
-JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager* config, MgErr* err, uint32_t flags)
+JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager* config, MgErr* err, JQContextFlags flags)
 {
     return OpenJQContextUnder(gMyComputerJQContext, name, flags | kPrivateContext, 0, false, config, 1, err);
 }
@@ -166,7 +166,7 @@ static JQContext* OwnerOf(DataSpace* ds)
     return unit ? OwnerOf(unit) : nullptr;
 }
 
-MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves)
+MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, bool askEditor, int32_t flushAutoSaves)
 {
     JQContext* const context = OwnerOf(unit);
     if (!context)
@@ -195,7 +195,7 @@ MgErr ContextDoResetKQ(Gexon* unit)
     return context ? context->DoResetCommand(unit, 0) : kNoExecBehaviorErr;
 }
 
-static void NotifyOwner(Gexon* unit, int32_t kind)
+static void NotifyOwner(Gexon* unit, CntxtNotificationKind kind)
 {
     if (JQContext* const context = OwnerOf(unit))
         CntxtNotifyObservers(context, kind, unit);

@@ -7,9 +7,9 @@
 MgErr CloseJQContextObj(JQContext** context);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
 // made if there is none. Null: *err (which may be null) says why.
-JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, uint32_t flags, uint32_t stateFlags, bool mustBeNew,
+JQContext* OpenJQContextUnder(JQContext* parent, ConstPStr name, JQContextFlags flags, uint32_t stateFlags, bool mustBeNew,
                               ConfigManager*, int32_t execSelector, MgErr* err);
-JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager*, MgErr* err, uint32_t flags);  // a private one
+JQContext* OpenJQContextUnderMyComputer(ConstPStr name, ConfigManager*, MgErr* err, JQContextFlags flags);  // a private one
 // "PREFIX Untitled  2": a name that no context has. Null: "AppInstance". A long prefix is cut.
 void NewUntitledJQContextName(PStr out, ConstPStr prefix);
 
@@ -38,7 +38,7 @@ inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
 }
 
 // -- Units, through the context that owns them. kNoExecBehaviorErr (a run: kWrongStateErr) when it runs none.
-MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, int32_t askEditor, int32_t flushAutoSaves);  // kKQBadErr: the editor refuses
+MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, bool askEditor, int32_t flushAutoSaves);  // kKQBadErr: the editor refuses
 MgErr ContextResetKQ(DataSpace*, int32_t wait);
 void ContextResetDataSpace(DataSpace*, int32_t wait);
 MgErr ContextDoResetKQ(Gexon*);

@@ -114,11 +114,11 @@ uint32_t JQContext::ResetRefCountsForShutdown()
     return m_methodReferences.exchange(0);
 }
 
-void JQContext::Mark(int32_t mode)
+void JQContext::Mark(ContextMark mode)
 {
-    if (mode == 0 || mode == 2)
+    if (mode == kMarkClosing || mode == kMarkBoth)
         m_stateFlags |= kContextCloseBegun;
-    if ((mode == 1 || mode == 2) && !(m_stateFlags & kContextMarked)) {
+    if ((mode == kMarkNoMoreAppRefs || mode == kMarkBoth) && !(m_stateFlags & kContextMarked)) {
         DBG_REPORT(kDPrintf, "*--- Marking " << DbgFmtPStr(m_name) << " to prevent further apprefs");
         m_stateFlags |= kContextMarked;
     }
@@ -143,7 +143,7 @@ void JQContext::PostedCloseJQContext(JQContext* context, bool force)
 // By itself, or for a client.
 static bool Runs(Gexon* unit)
 {
-    return HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
+    return HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(unit)));
 }
 
 bool JQContext::HasRunningUnits(const JQContext* context)
@@ -186,7 +186,7 @@ int32_t JQContext::CloseNow()
             return m_references;  // somebody has just opened it again
         m_closing = true;
     }
-    Mark(1);
+    Mark(kMarkNoMoreAppRefs);
     return Component<ILinker>::Get().DoOperationUnderCloseOperation(CloseLinkObjs, this);
 }
 
@@ -202,7 +202,7 @@ void JQContext::Abandon()
 MgErr JQContext::CloseLinkObjs(JQContext* context)
 {
     if (!(context->m_stateFlags & kContextCloseBegun)) {
-        context->Mark(0);
+        context->Mark(kMarkClosing);
         Component<ILinker>::Get().CloseAllLinkObjs(context, {.withoutQuestions = true});
     }
     return context->DelayContextUnInit();
@@ -244,7 +244,7 @@ MgErr JQContext::ProcessUninitQueue(JQContext*)
 
 MgErr JQContext::UnInit()
 {
-    Mark(2);
+    Mark(kMarkBoth);
     Component<ILinker>::Get().NotifyLinkRefsContextBeingDestroyed(this);
     if (TagDataTable* table = std::exchange(m_tagData, nullptr))
         delete table;
@@ -273,7 +273,7 @@ JQContext::~JQContext()
         DBG_REPORT(kDWarnInternal, "During destruction, KQs still loaded in " << this);
     if (!(m_stateFlags & kContextMarked)) {
         DBG_REPORT(kDWarn, "JQContext was never unInited!!!");
-        Mark(2);
+        Mark(kMarkBoth);
     }
     m_remoteDebug.reset();
     {

@@ -25,9 +25,9 @@ void CntxtNotifyObservers(JQContext* context, int32_t kind, void* who, uint32_t 
         }
         if (kind == kContextEnding)
             std::erase(context->Observers(), observer);
-        Deliver(*observer, {observer->m_id, kind, context, who, oldName});
+        Deliver(*observer, {observer->m_id, CntxtNotificationKind(kind), context, who, oldName});
     }
-    context->CloseIfIdle(kind);
+    context->CloseIfIdle(CntxtNotificationKind(kind));
 }
 
 void CntxtNotifyStateChange(JQContext* context, int32_t state)
@@ -55,9 +55,9 @@ static bool IsEnginesOwn(const JQContext* context)
            context == gAutoLaunchKQsJQContext;
 }
 
-void JQContext::CloseIfIdle(int32_t notification)
+void JQContext::CloseIfIdle(CntxtNotificationKind notification)
 {
-    constexpr uint32_t kClosesByItself = kCloseWhenNothingRuns | kCloseWhenLastUnitLeaves | kMarkWhenClosing;
+    constexpr JQContextFlags kClosesByItself = kCloseWhenNothingRuns | kCloseWhenLastUnitLeaves | kMarkWhenClosing;
     if (m_autoClosePosted || (m_stateFlags & kContextMarked) || !(m_flags & kClosesByItself) || IsEnginesOwn(this))
         return;
     const bool lastUnitLeft = NoKQsLoaded() && notification == kContextKQRemoved && (m_flags & kCloseWhenLastUnitLeaves);
@@ -68,5 +68,5 @@ void JQContext::CloseIfIdle(int32_t notification)
     if (PostClose(mark) != kNoErr)
         m_autoClosePosted = false;  // the next notification tries again
     else if (mark)
-        Mark(1);
+        Mark(kMarkNoMoreAppRefs);
 }

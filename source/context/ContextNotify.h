@@ -19,7 +19,7 @@ enum CntxtNotificationKind : int32_t {
 
 struct CntxtNotification {
     uint32_t observerID;
-    int32_t what;   // a CntxtNotificationKind
+    CntxtNotificationKind what;
     JQContext* where;
     void* who;      // what it is about, mostly a unit; may be null
     uint32_t oldName;
@@ -29,7 +29,7 @@ class CntxtObserver {
 public:
     virtual ~CntxtObserver() = default;
     virtual void Notify(std::unique_ptr<CntxtNotification>) = 0;
-    virtual bool WantsNotification(int32_t kind) = 0;
+    virtual bool WantsNotification(CntxtNotificationKind kind) = 0;
 
     uint32_t m_id = 0;
     uint32_t m_ghost = 0;  // not 0: it hears nothing for now

@@ -39,7 +39,7 @@ static void OpenMainContext()
         OrThrow(PostWork<InitRemoteDebugProtocolProc>({.unique = true}, gMyComputerJQContext));
 }
 
-static JQContext* OpenPrivate(const char* name, uint32_t flags)
+static JQContext* OpenPrivate(const char* name, JQContextFlags flags)
 {
     uint8_t pascalName[64];
     CToPStr(name, pascalName);
@@ -59,8 +59,8 @@ static void OpenFixedObjects()
     gFPJQSystem = OpenJQSystem(reinterpret_cast<ConstPStr>("\20JQ Remote Panels"), true, &err);
     OrThrow(err);
     gNoKQsInThisContext = OpenPrivate("FQ.JQ.NoKQs", kPrivateButAllowSaveChanges);
-    gEditorJQContext = OpenPrivate("FQ.JQ.Editor", 0);
-    gAutoLaunchKQsJQContext = OpenPrivate("FQ.JQ.AutoLaunch", 0);
+    gEditorJQContext = OpenPrivate("FQ.JQ.Editor", kPlainContext);
+    gAutoLaunchKQsJQContext = OpenPrivate("FQ.JQ.AutoLaunch", kPlainContext);
 }
 
 static void OpenAutoLaunchApp(PathRef& settings)
@@ -72,7 +72,7 @@ static void OpenAutoLaunchApp(PathRef& settings)
     Component<IPaths>::Get().PseudoPathToPath(&settings, nullptr);
     MgErr err = settings.IsFile() ? kNoErr : kNotFoundErr;
     if (!err)
-        CreateNewJQContext(gMyComputerJQContext, nullptr, &settings, 0, 0, 1, &err);
+        CreateNewJQContext(gMyComputerJQContext, nullptr, &settings, kPlainContext, 0, 1, &err);
     if (err && err != kNotFoundErr)
         DBG_REPORT(kDWarn, "AutoLaunch KQ " << settings << " cannot be opened: error " << err);
 }
@@ -115,7 +115,7 @@ static void ResetAllUnits(const JQContext* context)
 // False: some of its units are left.
 static bool CloseUnits(JQContext* context)
 {
-    context->Mark(2);
+    context->Mark(kMarkBoth);
     if (context->NoKQsLoaded())
         return true;
     DBG_REPORT(kDPrintf, "KQs in " << context << " are not disposed during shutdown!");

@@ -21,7 +21,7 @@ static void NameContext(PStr name, LStrHandle given, ConfigManager& settings)
         NewUntitledJQContextName(name, nullptr);
 }
 
-static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& settings, uint32_t flags, uint32_t stateFlags,
+static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& settings, JQContextFlags flags, uint32_t stateFlags,
                              int32_t execSelector)
 {
     uint8_t name[256];
@@ -37,7 +37,7 @@ static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& s
     return context;
 }
 
-JQContext* CreateNewJQContext(JQContext* base, LStrHandle name, ConstPath path, uint32_t flags, uint32_t stateFlags,
+JQContext* CreateNewJQContext(JQContext* base, LStrHandle name, ConstPath path, JQContextFlags flags, uint32_t stateFlags,
                               int32_t execSelector, MgErr* err)
 {
     struct RemoveRef { void operator()(ConfigManager* config) const { config->RemoveRef(); } };

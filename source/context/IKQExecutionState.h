@@ -1,6 +1,8 @@
 // How a unit runs, as those see it who command it: contexts, execution behaviours, data spaces, servers.
 #pragma once
 #include "components/Forward.h"
+#include "context/KQTypes.h"
+#include "core/Flags.h"
 
 struct AlignedBlock;
 
@@ -20,13 +22,14 @@ enum KQExecState : uint32_t {
     kKQIdleReservedRunning = 13,
     kKQActiveReservedRunning = 14,
 };
+FLAGS(KQExecState)
 
 // What people want to know of such a state. Only who changes it (KQExecutionInterface) looks at its bits.
-constexpr bool HasOwnRun(uint32_t state) { return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning; }
+constexpr bool HasOwnRun(KQExecState state) { return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning; }
 // No run of its own: one may begin. A reentrant unit's callers have clones.
-constexpr bool IsAtRest(uint32_t state) { return state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning; }
-constexpr bool IsInUse(uint32_t state) { return state > kKQIdle; }  // by itself, by callers, or by clones
-constexpr bool IsTaken(uint32_t state) { return IsInUse(state) && !IsAtRest(state); }
+constexpr bool IsAtRest(KQExecState state) { return state == kKQIdle || state == kKQIdleReserved || state == kKQIdleReservedRunning; }
+constexpr bool IsInUse(KQExecState state) { return state > kKQIdle; }  // by itself, by callers, or by clones
+constexpr bool IsTaken(KQExecState state) { return IsInUse(state) && !IsAtRest(state); }
 
 // Which states follow which. Any unit can turn out bad, and any call can be suspended; a new unit has that of the one that it is made from.
 //
@@ -59,7 +62,7 @@ public:
     virtual bool IsPooledReentrantKQ() const = 0;  // calls share a pool of clones
     virtual bool IsCompileBad() const = 0;
     virtual bool CloneListInstances() = 0;
-    virtual uint32_t GetKQExecState() const = 0;   // a KQExecState
+    virtual KQExecState GetKQExecState() const = 0;
     virtual bool CanReset() const = 0;
     virtual void SetCompiledBad() = 0;
     virtual bool HasBadSubKQLink() const = 0;
@@ -70,12 +73,12 @@ public:
     virtual void Retry() = 0;
     virtual void SetKQRetrying() = 0;
     virtual void SetKQResuming() = 0;
-    virtual int16_t KQType() const = 0;
+    virtual KQTypes KQType() const = 0;
     virtual bool GetKQFreeRun() const = 0;
     virtual void SetKQFreeRun(bool on) = 0;
     virtual void SetKQActive() = 0;
     virtual bool IsKQPaused() const = 0;
-    virtual void SetKQExecState(uint32_t state, bool notify) = 0;
+    virtual void SetKQExecState(KQExecState state, bool notify) = 0;
     virtual void SetKQIdle() = 0;
     virtual void SetKQSuspended() = 0;
     // 0 when the run has been queued; else nothing runs, and the unit's state is what it was.

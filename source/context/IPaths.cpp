@@ -58,7 +58,7 @@ void IPaths::DisposePathArray(PathArrayHandle* array)
     *array = nullptr;
 }
 
-int32_t IPaths::FExistsUseContainer(ConstPath path, JQContext*) { return FExists(path); }
+FileExistence IPaths::FExistsUseContainer(ConstPath path, JQContext*) { return FExists(path); }
 QuadChar IPaths::FindContainerKind(ConstPath path) { return path->Parent().IsFile() ? kInArchive : 0; }
 
 MgErr IPaths::FLibDir(Path out, const DirChain*) { return out ? FAppPath(&out) : kArgErr; }

@@ -3,6 +3,7 @@
 #pragma once
 #include "components/Component.h"
 #include "components/Forward.h"
+#include "files/manager/FileManager.h"
 #include "files/paths/PathRef.h"
 #include <vector>
 
@@ -35,7 +36,7 @@ public:
     [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle*, ConstPath, int32_t index);
     virtual void DisposePathArray(PathArrayHandle*);
 
-    virtual int32_t FExistsUseContainer(ConstPath, JQContext*);  // 0 none, 1 file, 2 folder, also inside containers
+    virtual FileExistence FExistsUseContainer(ConstPath, JQContext*);  // 0 none, 1 file, 2 folder, also inside containers
     virtual QuadChar FindContainerKind(ConstPath);               // of the one that the path runs into; 0: none
     // Into the packed library's path and the one inside it; either output may be null. kArgErr: it runs into none.
     virtual MgErr JQLibpDivideJQLibpPath(ConstPath, Path library, Path inner) { return kArgErr; }

@@ -21,7 +21,7 @@ ContextLists& TheContextLists()
 
 void JQContext::AppDeletor::operator()(ThisApp* app) const { Component<IAppServerExec>::Get().DeleteThisApp(app); }
 
-JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, uint32_t flags,
+JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
                      uint32_t stateFlags, ConfigManager* cfgManager)
     : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(stateFlags),
       m_config(std::make_unique<ContextConfig>()), m_profilingStats(std::make_unique<JQContextProfilingStatHelper>()),
@@ -51,16 +51,16 @@ void JQContext::Publish(CompNode* node)
 {
     ContextLists& lists = TheContextLists();
     std::lock_guard lock(lists.lock);
-    m_atomicID = AssignAtomicID(m_flags);
+    m_atomicID = AssignAtomicID(JQContextFlags(m_flags.load()));
     lists.contexts.reserve(lists.contexts.size() + 1);
     node->Add(this);
     m_node = node;
     lists.contexts.push_back(this);
 }
 
-uint32_t JQContext::SanitizeFlags(uint32_t flags, bool warn)
+JQContextFlags JQContext::SanitizeFlags(JQContextFlags flags, bool warn)
 {
-    auto remove = [&](uint32_t flag, int32_t severity, const char* reason) {
+    auto remove = [&](JQContextFlags flag, _DebugOutputLevel severity, const char* reason) {
         flags &= ~flag;
         if (warn)
             DBG_REPORT(severity, reason);
@@ -80,7 +80,7 @@ uint32_t JQContext::SanitizeFlags(uint32_t flags, bool warn)
     return flags;
 }
 
-uint32_t JQContext::AssignAtomicID(uint32_t flags)
+uint32_t JQContext::AssignAtomicID(JQContextFlags flags)
 {
     constexpr uint32_t kPrivateGroup = 0xAAAAAAAA;
     if ((flags & kUserPriorityContext) || !(flags & (kPrivateContext | kAtomicContext)))
@@ -214,7 +214,7 @@ void CheckSetSystemIdle()
 {
     for (ContextListIter context; context.GetContext(); context.NextContext())
         for (TestSetIterator unit(context.GetContext()); unit; ++unit)
-            if (HasOwnRun(Component<IGexon>::Get().GetKQExecState(*unit)))
+            if (HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(*unit))))
                 return;
     Component<IJQMain>::Get().SetSystemActive(0);
 }
@@ -313,7 +313,7 @@ static const char* Unsettled(Gexon* unit)
     const IKQExecutionState* const execution = StateOf(unit);
     if (!execution)
         return nullptr;
-    const uint32_t state = execution->GetKQExecState();
+    const KQExecState state = execution->GetKQExecState();
     int32_t isProbe = 0;
     Component<IProbeRuntime>::Get().IsSubKQOfSmartProbe(isProbe, unit);
     const bool isExempt = execution->KQType() == kProbeKQ || isProbe;  // they are reserved by what they watch

@@ -6,7 +6,9 @@
 // only. Who keeps a context without holding it asks IsValidContext before each use.
 #pragma once
 #include "components/Forward.h"
+#include "context/ContextNotify.h"
 #include "context/TargetExecBehavior.h"
+#include "core/Flags.h"
 #include "core/JQGuid.h"
 #include "core/lists/CookieJar.h"
 #include "core/memory/CountedPtr.h"
@@ -31,6 +33,7 @@ class TagDataTable;
 class ThisApp;
 
 enum JQContextFlags : uint32_t {
+    kPlainContext = 0,
     kPrivateContext = 0x1,
     kPrivateButAllowSaveChanges = 0x2,            // only with kPrivateContext
     kApplyChanges_ReaderContext = 0x4,
@@ -46,6 +49,7 @@ enum JQContextFlags : uint32_t {
     kContextIgnoresLinkErrors = 0x80000,
     kRemoteDebugContextToo = 0x200000,
 };
+FLAGS(JQContextFlags)
 
 enum JQContextState : uint32_t {
     kContextCloseBegun = 1,      // its units and libraries have been closed
@@ -53,11 +57,13 @@ enum JQContextState : uint32_t {
     kContextLoadsNoMembers = 8,  // its libraries come without their members
     kContextState220 = 0x20,     // whoever opens it may set this for clients, who read it as property 220
 };
+FLAGS(JQContextState)
 
+enum ContextMark : int32_t { kMarkClosing = 0, kMarkNoMoreAppRefs = 1, kMarkBoth = 2 };
 class JQContext {
 public:
     // Only CompNode::OpenJQContextObj makes contexts. kNoContextNameErr: no name or no binding; kMemErr: no application object.
-    JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, uint32_t flags,
+    JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
               uint32_t stateFlags, ConfigManager* cfgManager);
     ~JQContext();
     JQContext(const JQContext&) = delete;
@@ -85,14 +91,14 @@ public:
     static void DoPostedCloses();  // behind the main loop, which does them else
     static MgErr ProcessCtxtUninitQueue();
     uint32_t ResetRefCountsForShutdown();
-    void Mark(int32_t mode);          // 0: closing, 1: no further application references, 2: both
-    uint32_t StateFlags() const { return m_stateFlags; }
+    void Mark(ContextMark mode);
+    JQContextState StateFlags() const { return JQContextState(m_stateFlags.load()); }
 
     // -- Identity
     ConstPStr Name() const { return m_name; }  // a 0 follows it
     void SetGUID(const JQGuidType* guid);
-    uint32_t Flags() const { return m_flags; }
-    void SetFlag(uint32_t flag, bool on) { on ? m_flags |= flag : m_flags &= ~flag; }  // of those that say when it closes
+    JQContextFlags Flags() const { return JQContextFlags(m_flags.load()); }
+    void SetFlag(JQContextFlags flag, bool on) { on ? m_flags |= flag : m_flags &= ~flag; }  // of those that say when it closes
     bool IsPrivate() const { return m_flags & kPrivateContext; }
     bool DoNotPatchDSLinks() const { return m_flags & kDoNotPatchDSLinks; }
     uint32_t GetAtomicID() const { return m_atomicID; }  // 0: of no atomic group
@@ -172,7 +178,7 @@ public:
     uint32_t Cookie();                                   // made on the first call; 0: no memory
     static JQContext* FromCookie(uint32_t cookie);       // null: none
 
-    static uint32_t SanitizeFlags(uint32_t flags, bool warn);
+    static JQContextFlags SanitizeFlags(JQContextFlags flags, bool warn);
 
 private:
     friend class CompNode;
@@ -181,7 +187,7 @@ private:
     void DisposeCookie();
     void Publish(CompNode*);                  // from now on others find it
     void Abandon();                  // with the maker's reference
-    void CloseIfIdle(int32_t notification);
+    void CloseIfIdle(CntxtNotificationKind notification);
     int32_t CloseNow();
     [[nodiscard]] MgErr PostClose(bool force);
     void LoadConfigEntries();
@@ -193,7 +199,7 @@ private:
     bool WaitsForItsUnits();
     static bool HasRunningUnits(const JQContext* context);
     static void PostedCheckKQStates(JQContext* context);
-    static uint32_t AssignAtomicID(uint32_t flags);
+    static uint32_t AssignAtomicID(JQContextFlags flags);
 
     struct AppDeletor { void operator()(ThisApp*) const; };
 

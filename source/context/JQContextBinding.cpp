@@ -12,7 +12,7 @@ TargetCfgAccess::~TargetCfgAccess()
         m_config->RemoveRef();
 }
 
-JQContextBinding::JQContextBinding(ConfigManager* config, int32_t onLine) : m_config(config), m_onLine(onLine)
+JQContextBinding::JQContextBinding(ConfigManager* config, bool onLine) : m_config(config), m_onLine(onLine)
 {
     if (m_config)
         m_config->AddRef();

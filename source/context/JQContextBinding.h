@@ -21,7 +21,7 @@ private:
 
 class JQContextBinding : public RefCounted<JQContextBinding> {
 public:
-    explicit JQContextBinding(ConfigManager*, int32_t onLine = 0);  // the settings may be null
+    explicit JQContextBinding(ConfigManager*, bool onLine = false);  // the settings may be null
     virtual ~JQContextBinding();
     JQContextBinding(const JQContextBinding&) = delete;
     JQContextBinding& operator=(const JQContextBinding&) = delete;

@@ -14,7 +14,7 @@
 #include <algorithm>
 #include <string_view>
 
-const char* DeviceTypeName(int32_t type)
+const char* DeviceTypeName(DeviceType type)
 {
     static constexpr const char* kNames[] = {"LocalHost", "RT", "Desktop", "Remote", "PDA", "Touch Panel", "FPGA", "Other"};
     return kNames[std::min<uint32_t>(type, std::size(kNames) - 1)];

@@ -74,8 +74,8 @@ public:
 
     // -- Platform
     const TargetPlatformInfo& Platform() const { return *m_platform; }
-    int32_t OSCode() const { return Platform().OS_Info().OS(); }
-    int32_t CPUCode() const { return Platform().CPU_Info().Arch(); }
+    JQAppOSTarget OSCode() const { return Platform().OS_Info().OS(); }
+    JQAppCPUTarget CPUCode() const { return Platform().CPU_Info().Arch(); }
     const std::string& OSName() const { return Platform().OS_Info().Name(); }
     const std::string& OSNameDetailed() const { return Platform().OS_Info().DetailedName(); }
     const std::string& OSVersion() const { return Platform().OS_Info().VersionStr(); }
@@ -137,4 +137,4 @@ public:
 };
 
 enum DeviceType : int32_t { kLocalHostDevice, kRTDevice };
-const char* DeviceTypeName(int32_t type);  // beyond the last: the last
+const char* DeviceTypeName(DeviceType type);  // beyond the last: the last

@@ -1,6 +1,7 @@
 // The kinds of program units. Files and hosts know them by these numbers.
 #pragma once
 #include <cstdint>
+#include <initializer_list>
 
 enum KQTypes : int16_t {
     kProbeKQ = 1,
@@ -16,3 +17,22 @@ enum KQTypes : int16_t {
     kLadderKQ = 15,
 };
 constexpr uint32_t kKQKinds = 16;
+
+// A number that is no kind is in no set.
+class KQKindSet {
+public:
+    constexpr KQKindSet(std::initializer_list<int32_t> kinds)
+    {
+        for (const int32_t kind : kinds)
+            m_bits |= 1u << kind;
+    }
+    constexpr bool Has(int32_t kind) const { return uint32_t(kind) < kKQKinds && m_bits >> kind & 1; }
+
+private:
+    uint32_t m_bits = 0;
+};
+// 7 and 13 have no names here: files may have such units.
+constexpr KQKindSet kKQsWithDiagram = {kStandardKQ, kSubSystemKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};  // debugged, compared, inlined and called
+constexpr KQKindSet kKQsForReferences = {kStandardKQ, kGlobalKQ, kControlKQ, 7, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};
+constexpr KQKindSet kKQsWithCode = {kProbeKQ, kStandardKQ, kGlobalKQ, kControlKQ, 7, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};
+constexpr KQKindSet kKQsThatRun = {kStandardKQ, kPxCallerKQ, kSubSystemKQ, kPolyKQ, kFacadeKQ, 13, kStatechartKQ, kLadderKQ};

@@ -3,7 +3,7 @@
 #include "context/DirChain.h"
 #include "core/DebugStream.h"
 
-static int32_t CodeFrom(const DirChain* chain, const char* token, int32_t code)
+static int32_t CodeFrom(const DirChain* chain, const char* token, JQAppOSTarget code)
 {
     (void)DirChainGetDefault(chain, kCfgI32, token, &code);
     return code;
@@ -15,16 +15,16 @@ static std::string TextFrom(const DirChain* chain, const char* token, std::strin
     return text;
 }
 
-static const char* OSNameOf(int32_t code)
+static const char* OSNameOf(JQAppOSTarget code)
 {
     return code <= kOSLinux64 ? GetOSCodeName(JQAppOSTarget(code)) : "Custom";
 }
 
-static const char* CPUNameOf(int32_t code) { return code <= kCPUX64 ? GetCPUArchName(JQAppCPUTarget(code)) : "Custom"; }
+static const char* CPUNameOf(JQAppCPUTarget code) { return code <= kCPUX64 ? GetCPUArchName(JQAppCPUTarget(code)) : "Custom"; }
 
 class DirChainTargetOpSystemInfo : public NamedOpSystemInfo {
 public:
-    DirChainTargetOpSystemInfo(const DirChain* chain, int32_t code)
+    DirChainTargetOpSystemInfo(const DirChain* chain, JQAppOSTarget code)
         : NamedOpSystemInfo(JQAppOSTarget(CodeFrom(chain, "OS", code)), TextFrom(chain, "OSName", OSNameOf(code)),
                             TextFrom(chain, "OSVersion", "Custom"))
     {
@@ -34,7 +34,7 @@ public:
 class DirChainTargetCPUInfo : public CPUInformation {
 public:
     DirChainTargetCPUInfo(const DirChain* chain, int32_t code)
-        : m_arch(CodeFrom(chain, "CPU", code)), m_name(CPUNameOf(m_arch))
+        : m_arch(CodeFrom(chain, "CPU", JQAppOSTarget(code))), m_name(CPUNameOf(JQAppCPUTarget(m_arch)))
     {
     }
     JQAppCPUTarget Arch() const override { return JQAppCPUTarget(m_arch); }
@@ -57,7 +57,7 @@ private:
 
 class DirChainTargetPlatformInfo : public TargetPlatformInfo {
 public:
-    DirChainTargetPlatformInfo(const DirChain* chain, int32_t os, int32_t cpu) : m_os(chain, os), m_cpu(chain, cpu) {}
+    DirChainTargetPlatformInfo(const DirChain* chain, int32_t os, int32_t cpu) : m_os(chain, JQAppOSTarget(os)), m_cpu(chain, cpu) {}
     const OpSystemInfo& OS_Info() const override { return m_os; }
     const CPUInformation& CPU_Info() const override { return m_cpu; }
 

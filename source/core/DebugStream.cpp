@@ -8,7 +8,7 @@
 
 static constinit DbgOutputHandler gHandler = nullptr;
 
-DebugStream::DebugStream(const char* file, int32_t line, const char* rcsid, int32_t severity)
+DebugStream::DebugStream(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity)
     : m_file(file), m_line(line), m_rcsid(rcsid), m_severity(severity), m_cursor(m_text), m_end(m_text + sizeof m_text - 1)
 {
     m_text[0] = 0;
@@ -108,7 +108,7 @@ template class DbgFmtType<unsigned int>;
 
 void SetDbgOutputHandler(DbgOutputHandler handler) { gHandler = handler; }
 
-void DbgOutput(const char* file, int32_t line, const char* rcsid, int32_t severity, const char* text)
+void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity, const char* text)
 {
     if (gHandler) {
         try {

@@ -24,7 +24,7 @@ protected:
 
 class DebugStream {
 public:
-    DebugStream(const char* file, int32_t line, const char* rcsid, int32_t severity);
+    DebugStream(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity);
     DebugStream(const DebugStream&) = delete;
     DebugStream& operator=(const DebugStream&) = delete;
 
@@ -52,7 +52,7 @@ private:
     const char* m_file;
     int32_t m_line;
     const char* m_rcsid;
-    int32_t m_severity;
+    _DebugOutputLevel m_severity;
     char m_text[256];
     char* m_cursor;
     char* m_end;
@@ -125,7 +125,7 @@ using DbgOutputHandler = void (*)(const char* file, int32_t line, const char* rc
 
 // Null restores the fallback: severities 3 and 4 go to the standard error stream, 4 then ends the process.
 void SetDbgOutputHandler(DbgOutputHandler handler);
-void DbgOutput(const char* file, int32_t line, const char* rcsid, int32_t severity, const char* text);
+void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity, const char* text);
 
 #define _fileName_ __FILE__
 #define _rcsid_ ""

@@ -81,16 +81,16 @@ template <class Int> Int RoundTo(double x)
 
 }  // namespace
 
-int32_t GetFPClass(double x)
+FPClass GetFPClass(double x)
 {
     uint64_t bits = std::bit_cast<uint64_t>(x);
     int32_t positive = !(bits & kSignBit);
     switch (std::fpclassify(x)) {
     case FP_NAN: return bits & kQuietBit ? kFPQuietNaN : kFPSignalingNaN;
-    case FP_INFINITE: return kFPNegInfinity + positive;
-    case FP_ZERO: return kFPNegZero + positive;
-    case FP_SUBNORMAL: return kFPNegDenormal + positive;
-    default: return kFPNegNormal + positive;
+    case FP_INFINITE: return FPClass(kFPNegInfinity + positive);
+    case FP_ZERO: return FPClass(kFPNegZero + positive);
+    case FP_SUBNORMAL: return FPClass(kFPNegDenormal + positive);
+    default: return FPClass(kFPNegNormal + positive);
     }
 }
 

@@ -47,7 +47,7 @@ enum FPClass : int32_t {
     kFPSignalingNaN, kFPQuietNaN, kFPNegInfinity, kFPPosInfinity, kFPNegDenormal, kFPPosDenormal,
     kFPNegZero, kFPPosZero, kFPNegNormal, kFPPosNormal,
 };
-int32_t GetFPClass(double x);
+FPClass GetFPClass(double x);
 
 // The 16 bytes are an IEEE 754 binary128, most significant byte first, at any alignment.
 // Reading rounds; what a double cannot hold becomes infinite or 0.

@@ -12,7 +12,7 @@ static char StageLetter(uint32_t stage)
     }
 }
 
-std::string VersionToString(uint32_t version, int32_t mode)
+std::string VersionToString(uint32_t version, VersionTextMode mode)
 {
     auto digit = [version](int32_t place) { return version >> (28 - 4 * place) & 15; };  // 0: the highest
     std::string text;
@@ -42,14 +42,14 @@ std::string VersionToString(uint32_t version, int32_t mode)
 
 void VersionToPStr(uint32_t version, PStr text) { VersionToPStrEx(version, text, kVersionText); }
 
-void VersionToPStrEx(uint32_t version, PStr text, int32_t mode)
+void VersionToPStrEx(uint32_t version, PStr text, VersionTextMode mode)
 {
     std::string s = VersionToString(version, mode);
     text[0] = uint8_t(s.size());
     std::memcpy(text + 1, s.data(), s.size());
 }
 
-int32_t BuildVersionString(uint32_t version, int32_t mode, char* buffer, int32_t bufferSize)
+int32_t BuildVersionString(uint32_t version, VersionTextMode mode, char* buffer, int32_t bufferSize)
 {
     std::string text = VersionToString(version, mode);
     int32_t length = int32_t(text.size());

@@ -37,7 +37,7 @@ MgErr DebuggerState::Sync(BinDataReader& reader, bool merge, bool* changed)
 
     for (const DebugStateBits bit : {kDebugHiliting, kDebugStepping, kDebugPaused})
         if ((flags ^ Flags()) & bit)
-            ChangeDebugState(bit, flags & bit);
+            ChangeDebugState(DebugStateBits(bit), flags & bit);
     const bool marksChanged = TakeMarks(marks, merge);
     if (changed)
         *changed = marksChanged;

@@ -87,7 +87,7 @@ void Handle(const HeldClump& clump)
     if (!header)
         return;
     // Who has let the unit go on meanwhile doesn't want it to step again.
-    const auto marks = NodeDebugFlags(Component<IDebuggee>::Get().SStepFlag(header, clump.args.node));
+    const NodeDebugFlags marks = Component<IDebuggee>::Get().SStepFlag(header, clump.args.node);
     const bool isWatched = event.breaks || marks & (kNodeStep | kNodeHilite), stops = event.breaks || (event.stops && marks & kNodeStep);
     auto* const debugger = dynamic_cast<KQDebugger*>(ExecUnits().GetDebugger(event.unit));
     CountedPtr<PendingNode> node;

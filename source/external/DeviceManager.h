@@ -18,7 +18,7 @@ struct DevParamBlock {
     int16_t unit;
     DevParamBlock* next;
     uint32_t completion;  // an occurrence, set when the request finishes later; 0: none
-    int32_t request;      // a DevRequest
+    DevRequest request;
     int16_t result;
 };
 

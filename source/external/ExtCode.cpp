@@ -69,7 +69,7 @@ MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorTex
     return name ? Load(name, library) : kArgErr;
 }
 
-MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, LStrHandle* errorText, int32_t mayAsk)
+MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, LStrHandle* errorText, bool mayAsk)
 {
     std::string text;
     bool hasText = path && path->ToStringCore(&text, PathRef::kStringUnix) == kNoErr;

@@ -49,10 +49,10 @@ private:
 struct Quotient {
     uint64_t bits = 0;
     OverflowDigits overflow;
-    uint32_t dropped = kFXPExact;
+    FXPDropped dropped = kFXPExact;
 };
 
-uint32_t Dropped(bool half, bool more) { return half ? (more ? kFXPAboveHalf : kFXPHalf) : more ? kFXPBelowHalf : kFXPExact; }
+FXPDropped Dropped(bool half, bool more) { return half ? (more ? kFXPAboveHalf : kFXPHalf) : more ? kFXPBelowHalf : kFXPExact; }
 
 // Twice the remainder against the divisor, without overflow.
 uint32_t DroppedOf(uint64_t remainder, uint64_t divisor)
@@ -71,7 +71,7 @@ void DivideOn(Quotient& quotient, uint64_t remainder, uint64_t divisor, int32_t 
         quotient.overflow.Add(fits, bits - 1);
         remainder = fits ? remainder - (divisor - remainder) : remainder << 1;
     }
-    quotient.dropped = DroppedOf(remainder, divisor);
+    quotient.dropped = FXPDropped(DroppedOf(remainder, divisor));
 }
 
 void DropBits(Quotient& quotient, uint64_t remainder, int32_t bits)
@@ -152,7 +152,7 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividen
 }
 
 void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
-                       int32_t overflowMode, int32_t quantizationMode, float value)
+                       OverflowMode overflowMode, QuantizationMode quantizationMode, float value)
 {
     RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, value);
 }
@@ -160,7 +160,9 @@ void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32
 namespace {
 
 struct Format {
-    int32_t wordLength, integerWordLength, isSigned, overflowMode, quantizationMode;
+    int32_t wordLength, integerWordLength, isSigned;
+    OverflowMode overflowMode;
+    QuantizationMode quantizationMode;
 };
 
 bool ConvertInto(const FXP& value, const Format& format, uint32_t* high, uint32_t* low)
@@ -176,7 +178,7 @@ bool ConvertInto(const FXP& value, const Format& format, uint32_t* high, uint32_
 }  // namespace
 
 void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
-                       int32_t overflowMode, int32_t quantizationMode, double value)
+                       OverflowMode overflowMode, QuantizationMode quantizationMode, double value)
 {
     if (std::isnan(value))
         value = isSigned ? HUGE_VAL : 0;
@@ -193,7 +195,7 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32
 
 // The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
 void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength,
-                        int32_t isSigned, int32_t overflowMode, int32_t quantizationMode)
+                        int32_t isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
     constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;
     uint64_t words[2];

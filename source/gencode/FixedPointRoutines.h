@@ -1,6 +1,7 @@
 // Fixed-point numbers in compiled code. Words of up to 64 bits come in two halves, the high one first; an exponent
 // is the weight of a word's last bit. Division and square root neither round nor saturate: compiled code does that.
 #pragma once
+#include "types/fixedpoint/FXP.h"
 #include <cstdint>
 
 // What lies below the last bit of a result, as a fraction of it. Compiled code compares it with one half.
@@ -28,12 +29,12 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividen
 // Rounded and saturated by the modes of FXP.h; infinities saturate. What is not a number is 0, or infinite in a
 // signed format. *overflowed may be null.
 void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
-                       int32_t overflowMode, int32_t quantizationMode, float value);
+                       OverflowMode overflowMode, QuantizationMode quantizationMode, float value);
 void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
-                       int32_t overflowMode, int32_t quantizationMode, double value);
+                       OverflowMode overflowMode, QuantizationMode quantizationMode, double value);
 // An extended number has 16 bytes.
 void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength,
-                        int32_t isSigned, int32_t overflowMode, int32_t quantizationMode);
+                        int32_t isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode);
 
 // The radicand has no sign, and the weights of its first and last bits. The scratch memory, of the calling unit, takes
 // four numbers of as many bits as the root has and two more; when it is too small, nothing is stored.

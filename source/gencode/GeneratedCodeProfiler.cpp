@@ -10,7 +10,7 @@ public:
     void DestroyGexonData(GexonData* data) override { delete data; }
 };
 
-bool IsTimed(uint32_t mode) { return mode >= kHRTimeRaw && mode <= kHiResClockNs; }
+bool IsTimed(GencodeProfileMode mode) { return mode >= kHRTimeRaw && mode <= kHiResClockNs; }
 
 }  // namespace
 
@@ -34,13 +34,13 @@ DataSpaceResultTableEntry* InitCallback(DataSpaceResultTableEntry* table, uint32
     return &table[index];
 }
 
-void BeginCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode)
+void BeginCallback(DataSpaceResultTableEntry* table, uint32_t index, GencodeProfileMode mode)
 {
     if (IsTimed(mode))
         (void)HRTimeGetNow(&table[index].start);
 }
 
-void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode)
+void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, GencodeProfileMode mode)
 {
     DataSpaceResultTableEntry& entry = table[index];
     const bool hasBegun = entry.start.seconds;  // not when a client has reset the results since

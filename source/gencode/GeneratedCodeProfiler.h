@@ -12,7 +12,7 @@ enum GencodeProfileMode : uint32_t { kCountRDTSC, kHRTimeRaw, kHRTimeNs, kHiResC
 
 // What clients set, as the settings' type has it.
 struct GencodeProfileSettings {
-    uint32_t mode;
+    GencodeProfileMode mode;
     uint8_t profilesKQ, profilesClumps, profilesDiagrams, profilesStructures, profilesNodes;
 };
 
@@ -43,7 +43,7 @@ static_assert(sizeof(DataSpaceResultTableEntry) == 32);
 
 // Compiled code calls these.
 DataSpaceResultTableEntry* InitCallback(DataSpaceResultTableEntry* table, uint32_t index);
-void BeginCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode);
-void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, uint32_t mode);
+void BeginCallback(DataSpaceResultTableEntry* table, uint32_t index, GencodeProfileMode mode);
+void EndCallback(DataSpaceResultTableEntry* table, uint32_t index, GencodeProfileMode mode);
 
 }  // namespace GeneratedCodeProfiler

@@ -99,7 +99,7 @@ public:
         header->windowOpen = open || KQIsProbe(header->unit);
         if (!header->windowOpen) {
             HostGivesUpControl(header->unit);  // a closed window operates nothing, and others may wait
-            header->unit->Close(0);
+            header->unit->Close(kMarksAndPurges);
         } else if (!wasOpen && header->fpHeapStatus)
             RefreshFPDCOs(dataSpace, true, Refreshed::kAll);  // messages about its values are for hosts that have opened it: what was told before may be lost
     }

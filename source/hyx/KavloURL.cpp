@@ -64,7 +64,7 @@ KavloURL::KavloURL(const WString& text) : m_kind(KindOf(text.c_str()))
     }
 }
 
-KavloURL::KavloURL(const Segment* first, const Segment* last, int32_t kind)
+KavloURL::KavloURL(const Segment* first, const Segment* last, Kind kind)
 {
     setKind(kind);
     for (; first != last; ++first)
@@ -79,7 +79,7 @@ void KavloURL::swap(KavloURL& other) noexcept
     std::swap(m_kind, other.m_kind);
 }
 
-void KavloURL::setKind(int32_t kind)
+void KavloURL::setKind(Kind kind)
 {
     if (!kind)
         throw exception::InvalidArgument(kKavloURLFile, 528);
@@ -140,7 +140,7 @@ WString KavloURL::toWString() const
     return text;
 }
 
-int32_t KavloURL::KindOf(const char16_t* text)
+fq::hyx::KavloURL::Kind KavloURL::KindOf(const char16_t* text)
 {
     if (text[0] != kurlparse::kSlash)
         return kRelative;
@@ -149,7 +149,7 @@ int32_t KavloURL::KindOf(const char16_t* text)
     return text[2] == kurlparse::kDot ? kLocalMachine : kNetwork;
 }
 
-const char16_t* KavloURL::KindToString(int32_t kind)
+const char16_t* KavloURL::KindToString(Kind kind)
 {
     switch (kind) {
     case kNetwork: return u"\\\\";

@@ -34,11 +34,11 @@ public:
     KavloURL() = default;
     KavloURL(const char16_t* text);  // exception::SyntaxError: not an address
     KavloURL(const WString& text);
-    KavloURL(const Segment* first, const Segment* last, int32_t kind);
+    KavloURL(const Segment* first, const Segment* last, Kind kind);
     void swap(KavloURL& other) noexcept;
 
-    int32_t getKind() const { return m_kind; }
-    void setKind(int32_t kind);  // exception::InvalidArgument: 0
+    Kind getKind() const { return m_kind; }
+    void setKind(Kind kind);  // exception::InvalidArgument: 0
 
     size_t size() const { return m_segments.size(); }
     const Segment* begin() const { return m_segments.begin(); }
@@ -51,14 +51,14 @@ public:
 
     WString toWString() const;
 
-    static int32_t KindOf(const char16_t* text);
-    static const char16_t* KindToString(int32_t kind);  // what such addresses begin with
+    static Kind KindOf(const char16_t* text);
+    static const char16_t* KindToString(Kind kind);  // what such addresses begin with
 
 private:
     bool GoUp();
 
     Vector<Segment> m_segments;
-    int32_t m_kind = kRelative;
+    Kind m_kind = kRelative;
 };
 
 // Also true for an address that ends before its process or its items.

@@ -4,7 +4,7 @@
 static constinit std::atomic<int32_t> gVisaNeedsUpdating = 0, gIviNeedsUpdating = 0, gState = 0;
 static constinit std::atomic<uint32_t> gVisaChanges = 0, gIviChanges = 0;
 
-int32_t ModifyRefNumOpenSesnFlag(UpdateOpenSessionActions action, int32_t kind)
+int32_t ModifyRefNumOpenSesnFlag(UpdateOpenSessionActions action, OpenSessionKind kind)
 {
     std::atomic<int32_t>& flag = kind == kIVISessions ? gIviNeedsUpdating : gVisaNeedsUpdating;
     if (action == kAskOpenSessions)

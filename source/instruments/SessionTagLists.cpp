@@ -30,7 +30,7 @@ private:
 
 static bool IsOfVISA(int32_t tagType) { return tagType == kVISATag || tagType == kVISAOpenSessionsTag; }
 
-static TagRec RecordOf(std::string name, uint32_t flags)
+static TagRec RecordOf(std::string name, TagRecFlags flags)
 {
     return {.name = std::move(name), .flags = kTagAvailable | kTagOfInstrument | flags, .altName = {}};
 }

@@ -24,7 +24,7 @@ protected:
     void UpdateOpenSessions();  // and sorts. The caller holds TagRights
     bool SessionsChanged() const { return OpenSessionChanges(m_kind) != m_changesSeen; }
     bool m_isNew = true;        // it was never filled to the end
-    uint32_t GroupKey() const override { return kTagCategories & ~(kTagHasOpenSession | kTagFoundBySearch); }
+    TagDisplayFilter GroupKey() const override { return TagDisplayFilter(kTagCategories & ~(kTagHasOpenSession | kTagFoundBySearch)); }
 
 private:
     const OpenSessionKind m_kind;

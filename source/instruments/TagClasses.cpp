@@ -46,16 +46,16 @@ ConstPStr GetTagClass(int32_t tagType, const TDR& type)
     return nullptr;
 }
 
-int32_t GetTagType(ConstPStr tagClass)
+TagType GetTagType(ConstPStr tagClass)
 {
     if (!tagClass)
-        return 0;
+        return TagType(0);
     for (const auto& known : kClasses)
         if (PStrCmp(PStrOf(known.name), tagClass) == 0)
-            return known.tagType;
+            return TagType(known.tagType);
     if (PStrCmp(PStrOf("\14GenericClass"), tagClass))
         DBG_REPORT(kDPrintf, "GetTagType : tagClass '" << DbgFmtPStr(tagClass) << "' assigned tagType of kGenClassTagType");
-    return kGenericTag;
+    return TagType(kGenericTag);
 }
 
 int32_t IsVISATagClass(ConstPStr tagClass)

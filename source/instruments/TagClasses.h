@@ -7,7 +7,7 @@ class TDR;
 
 // Null: the type has no class, which is reported unless it is one of the program's own types.
 ConstPStr GetTagClass(int32_t tagType, const TDR& type);
-int32_t GetTagType(ConstPStr tagClass);     // 5, that of programs' own types, for a class that nobody knows; 0 for null
+TagType GetTagType(ConstPStr tagClass);     // 5, that of programs' own types, for a class that nobody knows; 0 for null
 int32_t IsVISATagClass(ConstPStr tagClass);
 
 // What a control asks for, from the attributes of its tag; those that it lacks ask for nothing. flags 1: search again.

@@ -125,7 +125,7 @@ TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, i
     static constexpr uint8_t kOwner[] = "\x09localhost";  // all development hosts share the lists
     TagList* list = nullptr;
     const MgErr err = CodeOf([&] {
-        list = TagListDepot::Instance()->GetList(info, 1, kOwner, nullptr);
+        list = TagListDepot::Instance()->GetList(info, true, kOwner, nullptr);
         const int32_t isNew = list ? list->UpdateForRemote(info, address, port) : 0;
         if (list && changed)
             *changed = isNew;

@@ -101,7 +101,7 @@ template <class List> std::unique_ptr<TagList> Make(const CompatibilityTagInfo& 
 std::unique_ptr<TagList> NewTagList(const CompatibilityTagInfo& info, ConstPStr ownerName)
 {
     static constexpr struct {
-        int32_t tagType;
+        TagType tagType;
         std::unique_ptr<TagList> (*make)(const CompatibilityTagInfo&, ConstPStr);
     } kKinds[] = {
         {kOldDaqTag, Make<OldDaqTagList>},

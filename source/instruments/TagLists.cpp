@@ -104,7 +104,7 @@ const TagRec* TagList::Master_GetMatchingRec(LStrHandle name) const
     return nullptr;
 }
 
-int32_t TagList::CountRecordsInCategory(uint32_t mask, int32_t* first, int32_t* last) const
+int32_t TagList::CountRecordsInCategory(TagDisplayFilter mask, int32_t* first, int32_t* last) const
 {
     ThMutexHolder held(TagRights());
     int32_t count = 0, begin = int32_t(m_master.size()), end = begin;
@@ -122,16 +122,16 @@ int32_t TagList::CountRecordsInCategory(uint32_t mask, int32_t* first, int32_t* 
 
 // -- Those that fit a request
 
-int32_t TagList::Filter_UpdateNeeded(const CompatibilityTagInfo& info, int32_t includeAll) const
+int32_t TagList::Filter_UpdateNeeded(const CompatibilityTagInfo& info, TagDisplayFilter includeAll) const
 {
-    const uint32_t filter = info.displayFilter;
+    const TagDisplayFilter filter = TagDisplayFilter(info.displayFilter);
     return info.tagType != m_lastInfo.tagType || filter != m_lastInfo.displayFilter ||
            (filter & kFilterTypeClass && info.typeClass != m_lastInfo.typeClass) ||
            (filter & kFilterSubTypeClass && info.subTypeClass != m_lastInfo.subTypeClass) ||
            (filter & kFilterDevice && info.device != m_lastInfo.device) || (includeAll != 0) != (m_lastIncludeAll != 0);
 }
 
-void TagList::Filter_Build(const CompatibilityTagInfo& info, int32_t includeAll)
+void TagList::Filter_Build(const CompatibilityTagInfo& info, TagDisplayFilter includeAll)
 {
     ThMutexHolder held(TagRights());
     std::vector<const TagRec*> filtered;
@@ -151,7 +151,7 @@ void TagList::Filter_Build(const CompatibilityTagInfo& info, int32_t includeAll)
 void TagList::RefreshFilter()
 {
     if (m_filterIsStale)
-        Filter_Build(m_lastInfo, m_lastIncludeAll);
+        Filter_Build(m_lastInfo, TagDisplayFilter(m_lastIncludeAll));
 }
 
 int32_t TagList::FilterCount()
@@ -246,7 +246,7 @@ void TagListDepot::Shutdown()
     DisposeTagStrings();
 }
 
-TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, int32_t create, ConstPStr ownerName, int32_t* created)
+TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, int32_t* created)
 {
     ThMutexHolder held(TagRights());
     if (created)
@@ -264,7 +264,7 @@ TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, int32_t create,
     return list ? m_lists.emplace_back(std::move(list)).get() : nullptr;
 }
 
-MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, int32_t includeAll, int32_t refresh,
+MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, int32_t refresh,
                                    TagList** list)
 {
     constexpr MgErr kNoListAsked = 5, kUnchanged = 1;
@@ -275,7 +275,7 @@ MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInf
     return CodeOf([&]() -> MgErr {
         ThMutexHolder held(TagRights());
         int32_t created = 0;
-        TagList* found = *list = GetList(*info, 1, target ? target->URL() : kEmptyPStr, &created);
+        TagList* found = *list = GetList(*info, true, target ? target->URL() : kEmptyPStr, &created);
         if (!found)
             return kNotFoundErr;
         const bool isDue = MilliSecs() - found->m_lastUpdateMs > kRefreshMs;

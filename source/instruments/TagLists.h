@@ -56,10 +56,10 @@ public:
     const TagRec* Master_GetMatchingRec(LStrHandle name) const;  // null: none
     const std::vector<TagRec>& Master() const { return m_master; }
     // first and last may be null: the first such record, and the place behind the last one.
-    int32_t CountRecordsInCategory(uint32_t mask, int32_t* first = nullptr, int32_t* last = nullptr) const;
+    int32_t CountRecordsInCategory(TagDisplayFilter mask, int32_t* first = nullptr, int32_t* last = nullptr) const;
 
-    int32_t Filter_UpdateNeeded(const CompatibilityTagInfo& info, int32_t includeAll) const;
-    void Filter_Build(const CompatibilityTagInfo& info, int32_t includeAll);  // a separator stands between two groups
+    int32_t Filter_UpdateNeeded(const CompatibilityTagInfo& info, TagDisplayFilter includeAll) const;
+    void Filter_Build(const CompatibilityTagInfo& info, TagDisplayFilter includeAll);  // a separator stands between two groups
     int32_t FilterCount();
     const TagRec* GetFilterItem(int32_t index);  // null: there is no such place
     const TagRec* Filter_GetMatchingRec(LStrHandle name);
@@ -84,7 +84,7 @@ protected:
     virtual bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool includeAll) const;
     static bool FitsClasses(const TagRec&, const CompatibilityTagInfo&);
     virtual bool FitsDevice(const TagRec&, const CompatibilityTagInfo&) const;
-    virtual uint32_t GroupKey() const { return kTagCategories; }
+    virtual TagDisplayFilter GroupKey() const { return kTagCategories; }
     virtual bool NamesMatch(std::string_view a, std::string_view b) const;  // ignoring case
     virtual std::span<const int32_t> BeginItems() const { return {}; }
     virtual std::span<const int32_t> EndItems() const { return {}; }
@@ -116,10 +116,10 @@ public:
     static void Shutdown();           // nobody may use tags any more, until one begins anew
 
     // The list of that tag type and owner. Null: there is none, or none of that type can be. *created may be null.
-    TagList* GetList(const CompatibilityTagInfo& info, int32_t create, ConstPStr ownerName, int32_t* created);
+    TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, int32_t* created);
     // The list of the context's target, filtered. 1: the same was asked before, and nothing has changed since; 5: list is
     // null; kNotFoundErr: the type has no list; kMemErr. With refresh, new names are looked for every half second.
-    MgErr GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, int32_t includeAll, int32_t refresh, TagList** list);
+    MgErr GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, int32_t refresh, TagList** list);
     void MarkIPForUpdate(ConstPStr address, int32_t port);
 
 private:

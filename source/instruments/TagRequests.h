@@ -1,6 +1,7 @@
 // What is asked of the lists of I/O names, and the texts, requests and peers that the lists remember. Types, subtypes
 // and devices are numbers of texts that everybody shares, so that filters compare numbers.
 #pragma once
+#include "core/Flags.h"
 #include "core/threads/ThMutex.h"
 #include "core/Types.h"
 #include <string>
@@ -17,12 +18,14 @@ std::string GetTagString(int32_t index);  // empty for a number that no text has
 void DisposeTagStrings();
 
 enum TagDisplayFilter : uint32_t {
+    kFilterNothing = 0,
     kFilterTypeClass = 0x1,
     kFilterSubTypeClass = 0x2,
     kFilterDevice = 0x4,
     kShowAllTags = 0x8,  // available or not
     kTagCategories = 0xFFFFF000,
 };
+FLAGS(TagDisplayFilter)
 
 struct CompatibilityTagInfo {
     int32_t tagType = 0;

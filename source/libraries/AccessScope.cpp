@@ -21,7 +21,7 @@ bool JQLibrary::IsInside(const LinkObj& caller) const
     return name.GetNumParts() > own.GetNumParts() && name.EqualsPrefix(own, own.GetNumParts());
 }
 
-int32_t JQLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
+AccessResult JQLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
 {
     if (IsExempt(caller))
         return kMayUse;
@@ -40,7 +40,7 @@ bool JQLibrary::NeedsFriendedToReachCommunityScope(const LinkObj& caller) const
     return !IsAllowed(CheckAccessScope(LibraryItem::kPrivate, &caller));
 }
 
-int32_t JQLibrary::CheckPositionAccess(int32_t position, const LinkObj* caller) const
+AccessResult JQLibrary::CheckPositionAccess(ItemPosition position, const LinkObj* caller) const
 {
     switch (position) {
     case kPublicItem: return CheckAccessScope(LibraryItem::kPublic, caller);
@@ -54,7 +54,7 @@ int32_t JQLibrary::CheckPositionAccess(int32_t position, const LinkObj* caller) 
 }
 
 // What the libraries around an object say to the caller.
-static int32_t CheckPlaceOf(LinkObj* object, const LinkObj* caller)
+static AccessResult CheckPlaceOf(LinkObj* object, const LinkObj* caller)
 {
     JQLibrary* library = nullptr;
     switch (object->CheckContainingLibrary(LinkObj::kAccessLibrary, &library, nullptr)) {
@@ -66,14 +66,14 @@ static int32_t CheckPlaceOf(LinkObj* object, const LinkObj* caller)
     }
 }
 
-int32_t JQLibrary::CheckContainingLibraryAccess(const LinkObj* caller) const
+AccessResult JQLibrary::CheckContainingLibraryAccess(const LinkObj* caller) const
 {
     if (caller && IsInside(*caller))
         return kMayUse;
     return CheckPlaceOf(const_cast<JQLibrary*>(this), caller);
 }
 
-int32_t JQLibrary::CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee)
+AccessResult JQLibrary::CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee)
 {
     return callee ? CheckPlaceOf(callee, caller) : kMayUse;
 }
@@ -109,7 +109,7 @@ bool JQLibrary::FriendshipGuidMatches(const _GUID& guid) const
     return SHA256Digest(&guid, sizeof(guid)) == m_facts.friendGUIDSignature;
 }
 
-int32_t JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
+AccessResult JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
 {
     if (!caller)
         return kDeniedNoFriend;
@@ -132,7 +132,7 @@ int32_t JQLibrary::CheckCommunityAccess(const LinkObj* caller) const
 
 // -- Where things stand
 
-int32_t JQLibrary::GetScopeOfAccessControlledItem(const LinkObj& object)
+JQLibrary::ItemPosition JQLibrary::GetScopeOfAccessControlledItem(const LinkObj& object)
 {
     if (object.InheritsFrom(kLibraryDataLinkObjType))
         return kPublicItem;
@@ -156,7 +156,7 @@ int32_t JQLibrary::GetScopeOfAccessControlledItem(const LinkObj& object)
     }
 }
 
-int32_t JQLibrary::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult JQLibrary::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
 {
     const bool isKnownType = type == kNearestLibrary || type == kAccessLibrary;
     const LinkRef* const container = isKnownType ? ContainerRef() : nullptr;

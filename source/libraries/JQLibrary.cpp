@@ -34,7 +34,7 @@ void JQLibrary::LinkToContainer()
     const LinkIdentity container = LinkIdentity::LinkIdentityOrEmptyPath(name, own.GetContext(), nullptr);
     LinkRef* const ref = new SubLibToLibRef(container, this);
     m_container.Watch(ref);
-    (void)LinkRef::CompleteCreation(ref, nullptr, 0);  // one that isn't there makes it bad
+    (void)LinkRef::CompleteCreation(ref, nullptr, false);  // one that isn't there makes it bad
 }
 
 MgErr JQLibrary::RemoveRecurse()
@@ -110,7 +110,7 @@ MgErr JQLibrary::AddFriend(const LinkIdentity& identity, bool isLibrary)
         return kNoErr;
     return CodeOf([&] {
         LinkRef* const ref = isLibrary ? static_cast<LinkRef*>(new LibToFriendLibRef(identity, this)) : new LibToFriendKQRef(identity, this);
-        return LinkRef::CompleteCreation(ref, nullptr, 0);
+        return LinkRef::CompleteCreation(ref, nullptr, false);
     });
 }
 
@@ -130,7 +130,7 @@ MgErr JQLibrary::CompleteCreationHead(LoadState* load)
     return err;
 }
 
-constexpr uint32_t kRefPartialLoadDone = kRefRenamed;  // the rename that asks for it passes over the reference then
+constexpr LinkRefFlag kRefPartialLoadDone = kRefRenamed;  // the rename that asks for it passes over the reference then
 
 MgErr JQLibrary::LoadMembers(LoadState* load, QuadChar kind)
 {

@@ -21,7 +21,7 @@ enum AccessResult : int32_t {
     kUnknownItem = 7,    // the library doesn't list it
     kAccessError = 8,
 };
-constexpr bool IsAllowed(int32_t result) { return result == kMayUse || result == kNotControlled; }
+constexpr bool IsAllowed(AccessResult result) { return result == kMayUse || result == kNotControlled; }
 
 class JQLibrary : public DownLoadableLinkObj {
 public:
@@ -66,11 +66,11 @@ public:
     LibraryItem* FindSubLibItem(const LinkIdentity& library);
 
     // -- Who may use what. The caller may be null.
-    virtual int32_t CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const;  // an AccessResult
+    virtual AccessResult CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const;
     virtual bool NeedsFriendedToReachCommunityScope(const LinkObj& caller) const;
-    virtual int32_t GetScopeOfAccessControlledItem(const LinkObj& item);  // an ItemPosition
-    int32_t CheckPositionAccess(int32_t position, const LinkObj* caller) const;
-    static int32_t CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee);
+    virtual ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item);
+    AccessResult CheckPositionAccess(ItemPosition position, const LinkObj* caller) const;
+    static AccessResult CheckForAccessControllingLibraryRestrictions(const LinkObj* caller, LinkObj* callee);
 
     // -- Good and bad. A bad member tells the units and libraries in this one, unless that is held back.
     virtual bool ShouldPassThisSubObjToOwnedKQs(const LinkObj*) const { return true; }
@@ -82,7 +82,7 @@ public:
 
     bool InheritsFrom(QuadChar type) const override { return type == kType || DownLoadableLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
-    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     int32_t AllLinkRefsUnflattened() override { return HasFlags(kObjIncomplete) ? 2 : 1; }
     MgErr CompleteCreationHead(LoadState* load) override;
     int32_t FinishPartialLoad(LoadState* load) override;
@@ -119,9 +119,9 @@ private:
     MgErr ReadContainerPath(const std::string& text);
     MgErr ReadHelpPath(const std::string& text);
     MgErr LoadMembers(LoadState* load, QuadChar kind);
-    int32_t CheckContainingLibraryAccess(const LinkObj* caller) const;
+    AccessResult CheckContainingLibraryAccess(const LinkObj* caller) const;
     bool IsInside(const LinkObj& caller) const;
-    int32_t CheckCommunityAccess(const LinkObj* caller) const;
+    AccessResult CheckCommunityAccess(const LinkObj* caller) const;
     bool IsFriend(const LinkIdentity& identity) const;
     bool FriendshipGuidMatches(const _GUID& guid) const;
 

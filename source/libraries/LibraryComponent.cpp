@@ -13,7 +13,7 @@ namespace {
 JQLibrary* AsLibrary(LinkObj* object) { return object && object->InheritsFrom(JQLibrary::kType) ? static_cast<JQLibrary*>(object) : nullptr; }
 
 struct JQLibraryInterface : IJQLibrary {
-    int32_t GetScopeOfAccessControlledItem(JQLibrary* library, LinkObj* item) override { return library->GetScopeOfAccessControlledItem(*item); }
+    IJQLibrary::Scope GetScopeOfAccessControlledItem(JQLibrary* library, LinkObj* item) override { return IJQLibrary::Scope(library->GetScopeOfAccessControlledItem(*item)); }
     bool NeedsFriendedToReachCommunityScope(JQLibrary* library, LinkObj* accessor) override
     {
         return library->NeedsFriendedToReachCommunityScope(*accessor);
@@ -75,4 +75,4 @@ IJQLibrary* GetJQLibraryInterface()
     return &libraries;
 }
 
-bool KQNotInAccessScope(Gexon* caller, Gexon* callee) { return !IsAllowed(GetJQLibraryInterface()->CheckKQAccessScope(caller, callee)); }
+bool KQNotInAccessScope(Gexon* caller, Gexon* callee) { return !IsAllowed(AccessResult(GetJQLibraryInterface()->CheckKQAccessScope(caller, callee))); }

@@ -35,7 +35,7 @@ MgErr LibraryDocItem::CompleteLinkRef(LoadState* load, LibraryLinkRef* ref)
 {
     m_linkRef = ref;  // one that is merged into another tells its item
     const LinkRefWatcher watcher(ref);
-    const MgErr err = LinkRef::CompleteCreation(ref, load, 0);
+    const MgErr err = LinkRef::CompleteCreation(ref, load, false);
     if (!err && watcher.Get())
         (void)ref->PossiblyLoadRefeeIfReferComplete(load);
     return err;

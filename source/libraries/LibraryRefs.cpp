@@ -335,7 +335,7 @@ static MgErr KQToLibRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState
         ReportRedundantLinkRef(refer, there);
         return kNoErr;
     }
-    return LinkRef::CompleteCreation(new KQToLibRef(library, unit), load, 1);
+    return LinkRef::CompleteCreation(new KQToLibRef(library, unit), load, true);
 }
 
 std::span<const LinkRefKind> LibraryLinkRefKinds()

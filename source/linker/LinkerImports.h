@@ -22,8 +22,8 @@ public:
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
     virtual int32_t InstallLoadProgressProc(int32_t delay) { return 0; }
     virtual void UninstallLoadProgressProc(int32_t) {}
-    virtual int32_t LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
-    virtual int32_t SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
+    virtual Answer LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
+    virtual Answer SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
 };
 
 // Projects: they may refuse that everything is closed, and close each object in their own way.
@@ -62,7 +62,7 @@ public:
 class IJQLibrary {
 public:
     enum Scope : int32_t { kPublic = 0, kCommunity = 3, kNoAccess = 4 };
-    virtual int32_t GetScopeOfAccessControlledItem(JQLibrary*, LinkObj* item) { return kPublic; }
+    virtual Scope GetScopeOfAccessControlledItem(JQLibrary*, LinkObj* item) { return kPublic; }
     virtual bool NeedsFriendedToReachCommunityScope(JQLibrary*, LinkObj* accessor) { return false; }
     virtual LinkObj* LinkObjOf(JQLibrary*) { return nullptr; }
     virtual int32_t ValidateMember(LinkObj* library, Gexon* member) { return 0; }  // 0, or why the library refuses it

@@ -29,7 +29,7 @@ static MgErr MakeOrMerge(Ref** ref, const LinkIdentity& refee, LinkObj* refer, c
         *ref = new Ref(refee, static_cast<DSLinkObj*>(refer), offsets);
         prepare(*ref);
         const LinkRefWatcher made(*ref);
-        const MgErr err = LinkRef::CompleteCreation(*ref, load, 1);
+        const MgErr err = LinkRef::CompleteCreation(*ref, load, true);
         *ref = static_cast<Ref*>(made.Get());
         return err;
     }
@@ -147,7 +147,7 @@ template <QuadChar kind> static MgErr KQToKQLinkRefUnFlatten(JQDataReader* reade
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false))
         ReportRedundantLinkRef(refer, found);
     else
-        (void)LinkRef::CompleteCreation(new KQToKQLinkRef(refee, unit, kind, info.type, info.info, info.inlineFlag, info.inlineGuid), load, 0);
+        (void)LinkRef::CompleteCreation(new KQToKQLinkRef(refee, unit, kind, info.type, info.info, info.inlineFlag, info.inlineGuid), load, false);
     return kNoErr;
 }
 
@@ -168,7 +168,7 @@ static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, info.kind, false))
         ReportRedundantLinkRef(refer, found);
     else  // without memory for more it waits
-        (void)LinkRef::CompleteCreation(new KQToStaticKQLinkRef(refee, static_cast<KQLinkObj*>(refer), info.type, info.info, info.staticFlags), load, 0);
+        (void)LinkRef::CompleteCreation(new KQToStaticKQLinkRef(refee, static_cast<KQLinkObj*>(refer), info.type, info.info, info.staticFlags), load, false);
     return kNoErr;
 }
 

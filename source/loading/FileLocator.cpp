@@ -73,7 +73,7 @@ MgErr FileLocator::SearchForAmalgamation()
 
 MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode)
 {
-    if (const MgErr err = m_identity.SetPath(&path, setPathMode))
+    if (const MgErr err = m_identity.SetPath(&path, NameOfPath(setPathMode)))
         return err;
     return CheckFile(isExpectedPlace);
 }
@@ -279,7 +279,7 @@ void FileLocator::CorrectCapitals()
     static const bool isOn = ReadSetting("CorrectLinkerPathCapitalization");
     PathRef path = *m_identity.GetRawPath();
     if (isOn && FCorrectCase(&path))
-        (void)m_identity.SetPath(&path, kWithFileName);  // else it stays as it is
+        (void)m_identity.SetPath(&path, NameOfPath(kWithFileName));  // else it stays as it is
 }
 
 // The rest of the load finds the file at once, or doesn't look for it again.

@@ -63,7 +63,7 @@ static MgErr LoadFrom(const LinkIdentity& identity, LoadState* load, Gexon** uni
         load->cancelled = 1;  // what is still missing would lack it, too. The file may be sound, and the next load may have more
     else if (err)
         load->failedFiles.AddPath(identity.GetPath());
-    load->locaterResult = located;
+    load->locaterResult = LoadState::LocaterResult(located);
     return err;
 }
 

@@ -23,9 +23,9 @@ public:
     KQPersistFlags1 PersistFlags1() const { return KQPersistFlags1(Word(0x04)); }
     KQPersistFlags2 PersistFlags2() const { return KQPersistFlags2(Word(0x08)); }
     KQInstrState InstrState() const { return KQInstrState(Word(0x18)); }
-    uint32_t ExecState() const { return Word(0x1C); }
+    KQExecState ExecState() const { return KQExecState(Word(0x1C)); }
     int16_t Priority() const { return ReadBE16(m_bytes + 0x20); }
-    int16_t Kind() const { return ReadBE16(m_bytes + 0x22); }
+    KQTypes Kind() const { return KQTypes(ReadBE16(m_bytes + 0x22)); }
     int32_t PrefExecSystem() const { return Word(0x24); }
     JQGuidType Signature0() const { return Guid(0x34); }
     uint16_t Option16() const { return ReadBE16(m_bytes + 0x4C); }
@@ -44,18 +44,18 @@ private:
 };
 }  // namespace
 
-constexpr int16_t kAnyKind = -1;
+constexpr KQTypes kAnyKind = KQTypes(-1);
 constexpr int16_t kDialogKQ = 0;
 
-static int16_t ExpectedKind(LoadStateFlags flags)
+static KQTypes ExpectedKind(LoadStateFlags flags)
 {
     if (flags.Has(LoadStateFlags::kLoadingDialog))
-        return kDialogKQ;
-    return flags.Has(LoadStateFlags::kLoadingDialogForEdit) ? int16_t(kStandardKQ) : kAnyKind;
+        return KQTypes(kDialogKQ);
+    return flags.Has(LoadStateFlags::kLoadingDialogForEdit) ? kStandardKQ : kAnyKind;
 }
 
 // Null without an error: the unit is of another kind than was asked for.
-static Gexon* MakeKQOfKind(int16_t kind, const LinkIdentity& identity, int16_t expected, MgErr* err)
+static Gexon* MakeKQOfKind(KQTypes kind, const LinkIdentity& identity, KQTypes expected, MgErr* err)
 {
     *err = kNoErr;
     if (uint16_t(kind) >= kKQKinds)
@@ -81,7 +81,7 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
     UnsafeSetKQSignature(unit, header.Signature6(), 6);
     if (unit->Kind() == kDialogKQ)
         unit->m_persistFlags2 |= kKQSystem;
-    if (!(header.ExecState() & 0xF))
+    if (!(header.ExecState() & (kKQRunning | kKQReserved | kKQActive | kKQIdle)))
         unit->m_flags3 |= kKQSavedBad;
     if (unit->m_persistFlags1 & kKQSubroutine && unit->m_instrState & kKQDebugCapable) {
         unit->m_instrState &= ~kKQDebugCapable;

@@ -338,7 +338,7 @@ LoadError UnitLoad::PrepareRun()
     DataSpace* const data = m_unit->m_execution.dataBlock;
     if (!data)
         return LoadError::kSuccess;
-    InitDataSpace(data, 0);
+    InitDataSpace(data, kInitNewDataSpace);
     if (ExecUnits().RemoteClientPanel(m_unit)) {
         CodeInitCodePtrsMsg(data);
         (void)CodeSetExecSystemMsg(data);

@@ -40,7 +40,7 @@ MgErr LoadKQRefs(Gexon* unit, LoadState* load)
         return kNoErr;
     {
         const LoadingRefsScope loading(unit);
-        (void)object->LoadRefees(load, 1, 0);  // what is missing makes the unit bad, not the load
+        (void)object->LoadRefees(load, true, 0);  // what is missing makes the unit bad, not the load
     }
     MarkBadRefs(unit);
     return object->RecalculateGoodBadState();

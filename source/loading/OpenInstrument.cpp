@@ -39,7 +39,7 @@ void CleanupRemovePurgeability(void* argument)
     unit->m_flags4 &= ~kKQOpenedToRun;
     if (!KQHoldCountIsZero(unit))
         unit->SetPurgeability(true);
-    unit->Close(1);
+    unit->Close(kPurges);
 }
 
 // -- Opening
@@ -66,7 +66,7 @@ static void RunOpened(Gexon* unit, LoadStateFlags flags, LoadState* load)
     const bool stays = flags.Has(LoadStateFlags::kNoCleanupProc);
     if (stays)
         unit->SetPurgeability(false);
-    if (const MgErr err = ContextRunKQ(unit, 0, 1, 0)) {
+    if (const MgErr err = ContextRunKQ(unit, 0, true, 0)) {
         load->NoteProblem(unit->m_identity, err == kKQBadErr ? WhyBad(unit) : "it did not start (error " + std::to_string(err) + ")");
         unit->m_flags4 &= ~kKQOpenedToRun;
         if (stays)

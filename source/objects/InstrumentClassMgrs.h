@@ -36,7 +36,7 @@ template <int16_t kKind, class Class> class OMInstrumentClassMgr : public OMClas
 public:
     MgErr Init() override { return kNoErr; }
     using OMClassMgr::EqualsKind;
-    bool EqualsKind(int16_t kind) const override { return kind == kKind; }
+    bool EqualsKind(RefnumKind kind) const override { return kind == kKind; }
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override
     {
@@ -55,7 +55,7 @@ class OMEventRegClassMgr final : public OMClassMgr {
 public:
     MgErr Init() override;
     using OMClassMgr::EqualsKind;
-    bool EqualsKind(int16_t kind) const override { return kind == kRefEventReg; }
+    bool EqualsKind(RefnumKind kind) const override { return kind == kRefEventReg; }
     bool ProviderExists(const TDROMId&, const JQContext*) override { return true; }
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;

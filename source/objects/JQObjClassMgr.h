@@ -16,7 +16,7 @@ class OMJQObjClassMgr final : public OMClassMgr {
 public:
     MgErr Init() override { return LoadName(kJQObjectsName); }
     using OMClassMgr::EqualsKind;
-    bool EqualsKind(int16_t kind) const override { return kind == kRefJQObj; }
+    bool EqualsKind(RefnumKind kind) const override { return kind == kRefJQObj; }
     bool ProviderExists(const TDROMId&, const JQContext*) override { return true; }
     bool LinkerMgrExists() const override { return true; }
     OMLinkerMgr* CreateLinkerMgr() override;

@@ -30,7 +30,7 @@ OMNames::OMNames(const std::string& aName, const std::string& aLocalName, const 
 {
 }
 
-OMParent::OMParent(OMClass* parent, int32_t mark) : parent(parent), mark(mark)
+OMParent::OMParent(OMClass* parent, OMParentMark mark) : parent(parent), mark(mark)
 {
     if (parent)
         parent->AddRef();

@@ -39,10 +39,10 @@ enum OMParentMark : int32_t {
 // One link from a class to a parent, which it keeps alive.
 class OMParent : public IOMRefType {
 public:
-    OMParent(OMClass* parent, int32_t mark);
+    OMParent(OMClass* parent, OMParentMark mark);
 
     OMClass* const parent;
-    const int32_t mark;
+    const OMParentMark mark;
 
 protected:
     ~OMParent() override;

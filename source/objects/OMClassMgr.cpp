@@ -10,7 +10,7 @@ OMClassMgr::~OMClassMgr()
         m_classes.RemoveAt(OMRefList<OMClass*>::kEnd);
 }
 
-MgErr OMClassMgr::LoadName(int32_t index)
+MgErr OMClassMgr::LoadName(ManagerName index)
 {
     constexpr int32_t kManagerNames = 33454;
     return CodeOf([&] {
@@ -146,7 +146,7 @@ bool OMClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
     return HasAncestor(*cls, OMAncestorSearch(), [&](const OMClass& candidate) { return IsSameOMId(candidate.GetId(), ancestor); });
 }
 
-MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, int32_t mark)
+MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark)
 {
     if (cls == parent) {
         DBG_REPORT(kDWarn, "OMClassMgr::AddParentForClass : omCPtr != omParent");
@@ -163,7 +163,7 @@ MgErr OMClassMgr::AddParentForClass(OMClass* cls, OMClass* parent, int32_t mark)
     });
 }
 
-MgErr OMClassMgr::AddParentForClassId(const TDROMId& id, const TDROMId& parentId, int32_t mark)
+MgErr OMClassMgr::AddParentForClassId(const TDROMId& id, const TDROMId& parentId, OMParentMark mark)
 {
     OMClass* const cls = FindClass(id);
     OMClass* const parent = FindClass(parentId);

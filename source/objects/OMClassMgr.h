@@ -20,7 +20,7 @@ public:
 
     virtual MgErr Init() = 0;  // once, when it joins the others
     virtual bool IdBelongsTo(const TDROMId& id) const { return EqualsKind(id); }
-    virtual bool EqualsKind(int16_t kind) const = 0;
+    virtual bool EqualsKind(RefnumKind kind) const = 0;
     virtual bool EqualsKind(const TDROMId& id) const { return EqualsKind(id.GetKind()); }
     virtual bool ProviderExists(const TDROMId&, const JQContext*) { return false; }  // of objects of the kind
     virtual bool LinkerMgrExists() const { return false; }
@@ -44,8 +44,8 @@ public:
     OMClass* ClassAt(int32_t index) const;  // null outside the list
 
     // Makes a class a child of another, unless it descends from it already. kArgErr: it would be its own ancestor.
-    [[nodiscard]] MgErr AddParentForClass(OMClass* cls, OMClass* parent, int32_t mark);
-    [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, int32_t mark);  // kArgErr also: unknown classes
+    [[nodiscard]] MgErr AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark);
+    [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);  // kArgErr also: unknown classes
     virtual bool IsParent(const TDROMId& ancestor, const TDROMId& cls);  // any ancestor; not the class itself
     bool IsMarkedParent(const TDR& cls, const TDR& parent);              // of refnum types: a class implements the other
     [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);  // null at the top. kArgErr: an unknown class
@@ -61,7 +61,7 @@ public:
 protected:
     // Numbers of the managers' names.
     enum ManagerName : int32_t { kJQObjectsName = 1, kUDClassesName = 8, kEventRegistrationsName = 11 };
-    MgErr LoadName(int32_t index);
+    MgErr LoadName(ManagerName index);
 
     // What AddClass does: makes the id's class of that type, unless the id has one.
     template <class Class, class... Args>

@@ -4,15 +4,15 @@
 
 class TDR;
 
-constexpr int16_t kUserDefinedTagKind = 2000;  // of tags that aren't refnums; their tag class is the name of the kind
+constexpr auto kUserDefinedTagKind = RefnumKind(2000);  // of tags that aren't refnums; their tag class is the name of the kind
 
 // Refnum types that libraries define, each with a name for the kind.
-constexpr bool IsRCGenUDOMIdKind(int16_t kind) { return kind == kRefUserDefinedTag || kind == kRefUserDefinedTagFlatten || kind == kUserDefinedTagKind; }
-constexpr bool IsRCGenDAZuKind(int16_t kind) { return kind == kRefUserDefined || IsRCGenUDOMIdKind(kind); }
+constexpr bool IsRCGenUDOMIdKind(RefnumKind kind) { return kind == kRefUserDefinedTag || kind == kRefUserDefinedTagFlatten || kind == kUserDefinedTagKind; }
+constexpr bool IsRCGenDAZuKind(RefnumKind kind) { return kind == kRefUserDefined || IsRCGenUDOMIdKind(kind); }
 inline bool IsRCGenUDOMId(const TDROMId& id) { return IsRCGenUDOMIdKind(id.GetKind()); }
 inline bool IsRCGenDAZu(const TDROMId& id) { return IsRCGenDAZuKind(id.GetKind()); }
-constexpr bool IsIVIOMIdKind(int16_t kind) { return kind == kRefIVI; }
-constexpr bool IsJQObjDAZuKind(int16_t kind) { return kind == kRefJQObj; }
+constexpr bool IsIVIOMIdKind(RefnumKind kind) { return kind == kRefIVI; }
+constexpr bool IsJQObjDAZuKind(RefnumKind kind) { return kind == kRefJQObj; }
 bool IsFQDAQOMId(const TDROMId& id);  // tasks of data acquisition
 
 // Of a refnum type or a user-defined tag; null, reported, for other types, and for a tag without a class.

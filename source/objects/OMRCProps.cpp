@@ -66,7 +66,7 @@ void MergeProcNames(OMRCProcNames& names, const OMRCProcNames& defaults)
             names[i] = defaults[i];
 }
 
-static bool IsProcSelection(uint32_t selection)
+static bool IsProcSelection(ProcSelection selection)
 {
     if (selection < kProcSelections)
         return true;
@@ -74,13 +74,13 @@ static bool IsProcSelection(uint32_t selection)
     return false;
 }
 
-const std::string& ProcNameAt(const OMRCProcNames& names, uint32_t selection)
+const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selection)
 {
     static const std::string none;
     return IsProcSelection(selection) ? names[selection] : none;
 }
 
-std::string& ProcNameAt(OMRCProcNames& names, uint32_t selection) { return names[IsProcSelection(selection) ? selection : 0]; }
+std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection) { return names[IsProcSelection(selection) ? size_t(selection) : 0]; }
 
 ProcSelection ProcSelectionForPropFunction(int32_t function)
 {

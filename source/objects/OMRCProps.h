@@ -52,8 +52,8 @@ using OMRCProcNames = std::array<std::string, kProcSelections>;
 
 void MergeProcNames(OMRCProcNames& names, const OMRCProcNames& defaults);  // fills in the empty ones
 // Reported and answered with an empty text or the first name: there is no such procedure.
-const std::string& ProcNameAt(const OMRCProcNames& names, uint32_t selection);
-std::string& ProcNameAt(OMRCProcNames& names, uint32_t selection);
+const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selection);
+std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection);
 // Numbers of procedures in calls for properties (0 to 4), and in messages about sessions. Others are reported and give
 // kProcPropGet and kProcCompareUserData.
 ProcSelection ProcSelectionForPropFunction(int32_t function);

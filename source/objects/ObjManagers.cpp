@@ -138,7 +138,7 @@ MgErr ObjManagers::AddClass(const TDROMId& id, const std::string& name, const st
     return mgr ? mgr->AddClass(id, name, localName, dataName) : kNoOMClassMgrErr;
 }
 
-MgErr ObjManagers::AddParentForClassId(const TDROMId& cls, const TDROMId& parent, int32_t mark)
+MgErr ObjManagers::AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark)
 {
     OMClassMgr* const mgr = GetClassMgr(cls);
     return mgr ? mgr->AddParentForClassId(cls, parent, mark) : kNoOMClassMgrErr;
@@ -203,7 +203,7 @@ OMEvent* OMFindClassEvent(const TDROMId& id, int32_t code, const char*)
 // Events of libraries
 
 // kArgErr unless the arguments can name a class.
-static MgErr IdOfSession(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className, TDROMId* id)
+static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, TDROMId* id)
 {
     if (!session || !kindName || !*kindName || !className || !*className || !IsRCGenDAZuKind(kind))
         return kArgErr;
@@ -211,7 +211,7 @@ static MgErr IdOfSession(uint32_t session, int16_t kind, LStrHandle kindName, LS
     return kNoErr;
 }
 
-MgErr OMEventFired2(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
+MgErr OMEventFired2(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -230,7 +230,7 @@ MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, 
     return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, data);
 }
 
-MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className)
+MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;

@@ -24,7 +24,7 @@ public:
 
     // kNoOMClassMgrErr answers an id that nobody serves; names of unknown classes give kNoOMClassErr.
     [[nodiscard]] static MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName);
-    [[nodiscard]] static MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, int32_t mark);
+    [[nodiscard]] static MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);
     static MgErr GetClassDataName(const TDROMId& id, std::string* name);
 };
 
@@ -43,9 +43,9 @@ extern "C" {
 
 // Libraries tell of events of the sessions that they opened; data points to a pointer to the event's parameters.
 // kArgErr: no session, no names, or no kind that libraries define. kNoOMClassErr. kFailureErr: the class has no such event.
-MgErr OMEventFired2(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data);
+MgErr OMEventFired2(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data);
 MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data);
-MgErr OMFlushPendingEvents(uint32_t session, int16_t kind, LStrHandle kindName, LStrHandle className);
+MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className);
 
 }  // extern "C"
 

@@ -2,6 +2,7 @@
 #pragma once
 #include "components/Component.h"
 #include "types/core/descriptors/TDR.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include <vector>
 
 class Gexon;
@@ -16,9 +17,9 @@ public:
     virtual int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) { return 0; }
     virtual Gexon* GetRunningTopLevelUnit() { return nullptr; }
     // Events of sessions. The sender becomes the object by which somebody waits for the event.
-    virtual bool ShouldGenerateEvent(int16_t kind, uint32_t code, RefObject** sender) { return false; }
+    virtual bool ShouldGenerateEvent(RefnumKind kind, uint32_t code, RefObject** sender) { return false; }
     // Takes over the data, a block of the memory manager.
-    virtual void CreateAndOccurEvent(uint32_t time, int16_t kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) {}
+    virtual void CreateAndOccurEvent(uint32_t time, RefnumKind kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) {}
     virtual MgErr FlushPendingUDRefnumEvents(RefObject* refnum) { return kNoErr; }  // there are none
     virtual std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) { return {}; }  // the codes of those that somebody waits for
     virtual void UnregisterUDRefnumEvents(RefObject* refnum) {}

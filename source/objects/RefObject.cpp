@@ -210,7 +210,7 @@ static std::string ShortText(const char* text)
     return std::string(name.size() < kTooLong ? name : "");
 }
 
-static bool MindsCase(const TDROMId& id, int32_t refObjCase)
+static bool MindsCase(const TDROMId& id, RefObjCase refObjCase)
 {
     if (refObjCase != kRefObjCaseOfClass)
         return refObjCase == kRefObjMindsCase;
@@ -220,7 +220,7 @@ static bool MindsCase(const TDROMId& id, int32_t refObjCase)
 }
 
 // Null: the type is none of sessions.
-static std::unique_ptr<RefObject> NewRefObject(const TDR& type, const JQContext* context, int32_t refObjCase)
+static std::unique_ptr<RefObject> NewRefObject(const TDR& type, const JQContext* context, RefObjCase refObjCase)
 {
     if (type.IsVisaRef() || type.IsIVIRef())
         return std::make_unique<RefObject>(type.IsVisaRef() ? kRefObjVisa : kRefObjIVI);
@@ -242,7 +242,7 @@ static void SetName(RefObject& object, const LStr* name)
 }
 
 MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, bool* isNew, const JQContext* context,
-                   int32_t refObjCase)
+                   RefObjCase refObjCase)
 {
     *found = nullptr;
     if (isNew)
@@ -266,7 +266,7 @@ MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool cr
 }
 
 MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, LockUse lock, bool* isNew, const JQContext* context,
-                         int32_t refObjCase)
+                         RefObjCase refObjCase)
 {
     return RefObjLookup(name, found, type, true, lock, isNew, context, refObjCase);
 }

@@ -103,9 +103,9 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 // Unnamed objects are made on demand only, else the answer is null. isNew may be null. kArgErr: no refnum type of sessions.
 // The lock is the mutex of the reference objects.
 [[nodiscard]] MgErr RefObjLookup(const LStr* name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, bool* isNew,
-                                 const JQContext* context, int32_t refObjCase);
+                                 const JQContext* context, RefObjCase refObjCase);
 [[nodiscard]] MgErr RefObjFindOrCreate(const LStr* name, RefObject** found, const TDR& type, LockUse lock, bool* isNew, const JQContext* context,
-                                       int32_t refObjCase = kRefObjCaseOfClass);
+                                       RefObjCase refObjCase = kRefObjCaseOfClass);
 [[nodiscard]] MgErr RefObjFindNoCreate(const LStr* name, RefObject** found, const TDR& type, const JQContext* context);
 [[nodiscard]] MgErr FindRefObj(const LStr* name, RefObject** found, const DSTM& typeMap, uint32_t typeIndex);
 

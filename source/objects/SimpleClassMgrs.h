@@ -6,7 +6,7 @@ class OMSimpleClassMgr : public OMClassMgr {
 public:
     MgErr Init() override { return kNoErr; }
     using OMClassMgr::EqualsKind;
-    bool EqualsKind(int16_t kind) const override { return kind == m_kind; }
+    bool EqualsKind(RefnumKind kind) const override { return kind == m_kind; }
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override;
     const std::string& GetClassName() const { return m_className; }
@@ -17,10 +17,10 @@ public:
     virtual MgErr BuildEvents(const TDROMId&) { return kNoErr; }
 
 protected:
-    OMSimpleClassMgr(int16_t kind, const char* className) : m_kind(kind), m_className(className) {}
+    OMSimpleClassMgr(RefnumKind kind, const char* className) : m_kind(kind), m_className(className) {}
 
 private:
-    const int16_t m_kind;
+    const RefnumKind m_kind;
     const std::string m_className;
 };
 

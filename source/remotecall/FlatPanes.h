@@ -11,7 +11,7 @@ class TCPServerPacket;
 struct FlatTerminal {
     TDR type;
     std::string flatType;  // which travels ahead of each value. Empty: it has no such form, or there was no memory
-    uint32_t flags;        // TerminalFlags
+    TerminalFlags flags;
     uint32_t plainSize;    // of a number that travels as it lies in memory; 0: of others
 
     bool IsOutput() const { return flags & kTerminalOutput; }

@@ -6,20 +6,20 @@ RequestPtr NewServerRequest(TSMessage message, const ServerRequestSource& source
 {
     const auto reply = TSMessage(gMsgProp[message].reply);
     switch (message) {
-    case kTSAppAttrVectorSend: return NewPropertyRequest(source, reply, Addressee::kApp);
-    case kTSKQAttrVectorSend: return NewPropertyRequest(source, reply, Addressee::kUnit);
-    case kTSObjAttrVectorSend: return NewPropertyRequest(source, reply, Addressee::kObject);
-    case kTSObjAttrVectorSendForPlugInObject: return NewPropertyRequest(source, reply, Addressee::kPlugInObject);
-    case kTSProjAttrVectorSend: return NewPropertyRequest(source, reply, Addressee::kProject);
-    case kTSJQTargetAttrVectorSend: return NewPropertyRequest(source, reply, Addressee::kTarget);
+    case kTSAppAttrVectorSend: return NewPropertyRequest(source, TSMessage(reply), Addressee::kApp);
+    case kTSKQAttrVectorSend: return NewPropertyRequest(source, TSMessage(reply), Addressee::kUnit);
+    case kTSObjAttrVectorSend: return NewPropertyRequest(source, TSMessage(reply), Addressee::kObject);
+    case kTSObjAttrVectorSendForPlugInObject: return NewPropertyRequest(source, TSMessage(reply), Addressee::kPlugInObject);
+    case kTSProjAttrVectorSend: return NewPropertyRequest(source, TSMessage(reply), Addressee::kProject);
+    case kTSJQTargetAttrVectorSend: return NewPropertyRequest(source, TSMessage(reply), Addressee::kTarget);
 
-    case kTSAppDoMethodSend: return NewMethodRequest(source, reply, Addressee::kApp);
-    case kTSKQDoMethodSend: return NewMethodRequest(source, reply, Addressee::kUnit);
-    case kTSObjDoMethodSend: return NewMethodRequest(source, reply, Addressee::kObject);
-    case kTSObjDoMethodSendForPlugInObject: return NewMethodRequest(source, reply, Addressee::kPlugInObject);
-    case kTSObjDoExternalMethodSend: return NewMethodRequest(source, reply, Addressee::kExternalObject);
-    case kTSProjMethSend: return NewMethodRequest(source, reply, Addressee::kProject);
-    case kTSJQTargetMethSend: return NewMethodRequest(source, reply, Addressee::kTarget);
+    case kTSAppDoMethodSend: return NewMethodRequest(source, TSMessage(reply), Addressee::kApp);
+    case kTSKQDoMethodSend: return NewMethodRequest(source, TSMessage(reply), Addressee::kUnit);
+    case kTSObjDoMethodSend: return NewMethodRequest(source, TSMessage(reply), Addressee::kObject);
+    case kTSObjDoMethodSendForPlugInObject: return NewMethodRequest(source, TSMessage(reply), Addressee::kPlugInObject);
+    case kTSObjDoExternalMethodSend: return NewMethodRequest(source, TSMessage(reply), Addressee::kExternalObject);
+    case kTSProjMethSend: return NewMethodRequest(source, TSMessage(reply), Addressee::kProject);
+    case kTSJQTargetMethSend: return NewMethodRequest(source, TSMessage(reply), Addressee::kTarget);
 
     case kTSGetKQRefSend: return NewGetKQRefRequest(source);
     case kTSCallSend: return NewCallKQRefRequest(source);
@@ -30,7 +30,7 @@ RequestPtr NewServerRequest(TSMessage message, const ServerRequestSource& source
     case kTSGetObjRefSend:
     case kTSTypeCastObjSend:
     case kTSTypeCastJQTargetRefSend:
-    case kTSKQTypeCastObjSend: return NewRefusedRequest(source, reply);
+    case kTSKQTypeCastObjSend: return NewRefusedRequest(source, TSMessage(reply));
     default: return nullptr;
     }
 }

@@ -105,7 +105,7 @@ int32_t LocaleTime::LoadTimeZoneNames()
         if (ATime128ToTm(ATime128(0, seconds, 0, 0), &fields, nullptr, 0) ||
             !strftime(name, sizeof name, "%Z", &fields))
             continue;
-        const uint32_t zone = fields.tm_isdst > 0 ? kDaylightZone : kStandardZone;
+        const LocaleZone zone = fields.tm_isdst > 0 ? kDaylightZone : kStandardZone;
         if (!CToLHStr(name, &m_record->texts[kZoneNames + zone]))
             stored = 1;
     }
@@ -159,7 +159,7 @@ MgErr LocaleTime::GetShortMonthName(int32_t month, LStrHandle* out) const
 
 static uint32_t AMPMPair(int32_t alternative) { return alternative ? kAMPM + 2 : kAMPM; }
 
-MgErr LocaleTime::GetAMPM(LStrHandle* out, int32_t index, int32_t alternative) const
+MgErr LocaleTime::GetAMPM(LStrHandle* out, int32_t index, bool alternative) const
 {
     if (!out || uint32_t(index) > 1) {
         DBG_REPORT(kDWarnInternal, "Bad storage");
@@ -168,7 +168,7 @@ MgErr LocaleTime::GetAMPM(LStrHandle* out, int32_t index, int32_t alternative) c
     return CopyText(m_record, AMPMPair(alternative) + uint32_t(index), out);
 }
 
-MgErr LocaleTime::GetZoneName(LStrHandle* out, uint32_t zone) const
+MgErr LocaleTime::GetZoneName(LStrHandle* out, LocaleZone zone) const
 {
     if (!out || zone >= kLocaleZones) {
         DBG_REPORT(kDWarnInternal, "Bad arg");
@@ -220,7 +220,7 @@ int32_t LocaleTime::ParseShortMonthName(const uint8_t** cursor, const uint8_t* e
     return month;
 }
 
-int32_t LocaleTime::ParseAMPM(const uint8_t** cursor, const uint8_t* end, int32_t alternative) const
+int32_t LocaleTime::ParseAMPM(const uint8_t** cursor, const uint8_t* end, bool alternative) const
 {
     if (!m_record)
         return -1;

@@ -37,8 +37,8 @@ public:
     [[nodiscard]] MgErr GetMonthName(int32_t month, LStrHandle* out) const;  // 0 is January
     [[nodiscard]] MgErr GetShortMonthName(int32_t month, LStrHandle* out) const;
     // 0 is AM, 1 PM. The alternative texts, which are empty, stand beside an hour from 0 to 23.
-    [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, int32_t alternative) const;
-    [[nodiscard]] MgErr GetZoneName(LStrHandle* out, uint32_t zone) const;
+    [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, bool alternative) const;
+    [[nodiscard]] MgErr GetZoneName(LStrHandle* out, LocaleZone zone) const;
     // The offset of local time from GMT in seconds. It isn't known on this target, so the result is kArgErr.
     [[nodiscard]] MgErr GetGMTDelta(int32_t daylightSaving, int32_t* seconds, int32_t* state);
 
@@ -47,7 +47,7 @@ public:
     int32_t ParseShortDayName(const uint8_t** cursor, const uint8_t* end) const;
     int32_t ParseMonthName(const uint8_t** cursor, const uint8_t* end) const;
     int32_t ParseShortMonthName(const uint8_t** cursor, const uint8_t* end) const;
-    int32_t ParseAMPM(const uint8_t** cursor, const uint8_t* end, int32_t alternative) const;
+    int32_t ParseAMPM(const uint8_t** cursor, const uint8_t* end, bool alternative) const;
 
 private:
     LocaleRecord* m_record = nullptr;

@@ -1,6 +1,7 @@
 // Sets up the process-wide values that string, path and number routines take for granted.
 #pragma once
 #include "core/ServiceRegistry.h"
+#include "text/numbers/NumericSupport.h"
 #include "text/strings/LString.h"
 #include <string_view>
 
@@ -51,7 +52,7 @@ bool IsWhiteSpace(int32_t c);  // blank, backspace, form feed, line feed, return
 void PStrTrimWhiteSpace(PStr text);  // at both ends
 
 // Index 0 to 5: not a number, +infinity, -infinity, pi, pi / 2, 2 pi. 1: no such index, or numType isn't fD or fX.
-int32_t GetFPConstantByIndex(double* value, int32_t index, int32_t numType);
+int32_t GetFPConstantByIndex(double* value, int32_t index, NumType numType);
 
 std::string_view EnvironmentUser();  // his name, at most 255 bytes; may be empty
 void GetUserName(PStr name);         // the same

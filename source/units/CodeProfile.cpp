@@ -31,7 +31,7 @@ std::span<DataSpaceResultTableEntry> EntriesOf(DataSpace* dataSpace)
     return {static_cast<DataSpaceResultTableEntry*>(header->profilerResults), size_t(header->profilerResultCount)};
 }
 
-uint64_t InClientsUnit(const _HRTime& time, uint32_t mode)
+uint64_t InClientsUnit(const _HRTime& time, GencodeProfileMode mode)
 {
     const bool inNanoseconds = mode == kHRTimeNs || mode == kHiResClockNs;
     return inNanoseconds ? time.seconds * uint64_t(1'000'000'000) + time.nanoseconds : uint64_t(time.seconds) << 32 | time.nanoseconds;

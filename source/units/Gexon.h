@@ -18,6 +18,7 @@
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/saved/TMTypeList.h"
+#include "units/KQDisposal.h"
 #include "units/interfaces/FPDCODataInterface.h"
 #include "units/instances/InstanceKQTable.h"
 #include "units/ServerKQID.h"
@@ -40,11 +41,7 @@ struct GexonData;
 struct KQNameMap;
 
 // The kinds with a diagram of their own: they are debugged, compared and inlined.
-constexpr bool IsStandardFamily(int16_t kind)
-{
-    return uint16_t(kind) < kKQKinds && ((1 << kSubSystemKQ | 1 << kStandardKQ | 1 << kFacadeKQ | 1 << 13 |
-                                          1 << kStatechartKQ | 1 << kLadderKQ) >> kind & 1);
-}
+constexpr bool IsStandardFamily(int16_t kind) { return kKQsWithDiagram.Has(kind); }
 
 // What a unit knows of the units that are stored in its file.
 struct InstanceRecord {
@@ -103,6 +100,8 @@ struct ClientRefRecord {
     std::unique_ptr<GenericList<uint32_t>> toObjects;  // to controls and others in it. Under gKQRefMutex, too
 };
 
+// Which of a unit's errors count. Below: of references that are being loaded.
+enum KQErrorsAsked : int32_t { kAllKQErrors = 0, kNotOfRefsBelow = 1, kNotOfRefsNorLibrary = 2 };
 class Gexon {
 public:
     // Both throw JQExcept or std::bad_alloc. A clone begins with what its original has in common with it; it has no link
@@ -128,7 +127,7 @@ public:
     virtual IDebugger* GetDebugger();  // made by the first call; null: nothing debugs it
 
     // -- Identity and kind
-    int16_t Kind() const { return m_execution.kqType; }
+    KQTypes Kind() const { return m_execution.kqType; }
     bool IsClone() const { return bool(m_flags3 & kKQClone); }
     Gexon* GetOriginal() { return IsClone() ? m_clone.original : this; }
     const Gexon* GetOriginal() const { return const_cast<Gexon*>(this)->GetOriginal(); }
@@ -166,8 +165,8 @@ public:
     MgErr InsertCallee(Gexon* unit, int32_t position) { return m_callees.Insert(unit, position); }
 
     // -- Health (KQHealth.cpp)
-    bool IsBad(int32_t mode = 0);  // 1: but for references that are being loaded; 2: nor for its library
-    void SetExecState(uint32_t state, bool notify);
+    bool IsBad(KQErrorsAsked mode = kAllKQErrors);
+    void SetExecState(KQExecState state, bool notify);
     bool CheckTargetSupport();     // whether it may be debugged on its target
     void ValidateCodeGenFlags();
     uint32_t GetCodeGenField(int32_t field) const { return m_codeGenFlags >> 2 * field & 3; }
@@ -182,7 +181,7 @@ public:
     // -- Holds and removal (KQDisposal.cpp)
     int32_t SetPurgeability(bool purgeable);  // false: one hold more. Any thread. Gives the new count
     bool IsPurgeable();
-    void Close(int32_t mode);                 // soon, on the main thread
+    void Close(PurgeMode mode);               // soon, on the main thread
     // These three answer whether the unit is gone. Inside a close operation it may go later.
     bool Purge(int32_t, int32_t);
     bool MarkAndPurge(int32_t, int32_t);

@@ -80,7 +80,7 @@ static void InitLocks(DSHeader* header, Gexon* unit)
     header->panelActivity = int32_t(AllocOccur());
 }
 
-void InitDataSpace(DataSpace* dataSpace, int32_t mode)
+void InitDataSpace(DataSpace* dataSpace, DataSpaceInit mode)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     Gexon* const unit = header ? header->unit : nullptr;
@@ -88,7 +88,7 @@ void InitDataSpace(DataSpace* dataSpace, int32_t mode)
         DBG_REPORT(kDWarn, "InitDataSpace: no ds/kq!");
         return;
     }
-    const bool isFirstTime = mode != 1;
+    const bool isFirstTime = mode != kInitUsedDataSpace;
     DataSpace* const main = unit->m_execution.dataBlock;
     const bool isSecondOfProxy = unit->Kind() == kPxCalleeKQ && main && dataSpace != main;
     header->initPending = 1;

@@ -118,7 +118,7 @@ void ForcePurgeable(Gexon* unit)
 
 // Closing and purging, which the main thread does between its events
 
-static void PostCloseOrPurge(Gexon* unit, int32_t mode)
+static void PostCloseOrPurge(Gexon* unit, PurgeMode mode)
 {
     const LettingGo reserve;  // nobody asks a second time
     unit->SetPurgeability(false);
@@ -126,7 +126,7 @@ static void PostCloseOrPurge(Gexon* unit, int32_t mode)
         unit->SetPurgeability(true);
 }
 
-void Gexon::Close(int32_t mode)
+void Gexon::Close(PurgeMode mode)
 {
     if (m_flags6 & kKQIgnoresClose)
         return;
@@ -134,7 +134,7 @@ void Gexon::Close(int32_t mode)
     PostCloseOrPurge(this, mode);
 }
 
-void PostPurgeKQ(Gexon* unit, int32_t mode)
+void PostPurgeKQ(Gexon* unit, PurgeMode mode)
 {
     if (unit->m_flags6 & kKQIgnoresClose)
         return;
@@ -142,7 +142,7 @@ void PostPurgeKQ(Gexon* unit, int32_t mode)
     PostCloseOrPurge(unit, mode);
 }
 
-static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(1); }
+static void CloseEnded(void* unit) { static_cast<Gexon*>(unit)->Close(kPurges); }
 
 void CloseAtEndOfRun(Gexon* unit)
 {

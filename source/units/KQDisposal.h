@@ -19,7 +19,7 @@ bool KQHoldCountIsZero(const Gexon* unit);                    // any thread
 bool KQIsProbe(const Gexon* unit);                            // any thread
 bool KQIsPurgeableCore(Gexon* unit);                          // of a unit without link object
 void ForcePurgeable(Gexon* unit);                             // drops every hold of an original
-void PostPurgeKQ(Gexon* unit, int32_t mode);                  // soon, if nobody needs it
+void PostPurgeKQ(Gexon* unit, PurgeMode mode);                // soon, if nobody needs it
 bool KQIsActive(const Gexon* unit);                           // it runs, by itself or for a caller
 void CloseAtEndOfRun(Gexon* unit);                            // of its own, if nobody needs it then
 void CloseOrPurgeKQProc(Gexon* unit, int32_t mode);

@@ -10,14 +10,14 @@
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
 
-bool Gexon::IsBad(int32_t mode)
+bool Gexon::IsBad(KQErrorsAsked mode)
 {
     KQPersistFlags1 errors = kKQErrors;
     if (GetContext() && GetContext()->Flags() & kContextIgnoresLinkErrors)
         errors &= ~(kKQBadBelow | kKQBadSubKQLink | kKQBadLibrary);
-    if (mode == 1 || mode == 2)
+    if (mode == kNotOfRefsBelow || mode == kNotOfRefsNorLibrary)
         errors &= ~kKQBadBelow;
-    if (mode == 2 && SetOrClearBadKQLibrary(this, false, nullptr, nullptr) == 7)
+    if (mode == kNotOfRefsNorLibrary && SetOrClearBadKQLibrary(this, false, nullptr, nullptr) == 7)
         errors &= ~kKQBadLibrary;
     return m_persistFlags1 & errors || m_flags4 & kKQError4 || m_flags6 & kKQError6 ||
            (m_flags4 & kKQInTwoContexts && GetSetting("editInMultipleContexts"));
@@ -53,7 +53,7 @@ int32_t SetOrClearBadKQLibrary(Gexon* unit, bool apply, void* errList, void* rep
     unit->m_persistFlags1 &= ~kKQBadLibrary;
     if (error)
         unit->m_persistFlags1 |= kKQBadLibrary;
-    const bool isBad = unit->IsBad(1);
+    const bool isBad = unit->IsBad(kNotOfRefsBelow);
     if (isBad == wasBad)
         return error;
     if (isBad && !Component<ILinker>::Get().IsCloseOpInProgress())  // else its library has gone before it
@@ -90,12 +90,12 @@ void Gexon::UpdateOverrideErrorBit(int32_t mode)
         m_linkObj->TestIfSelfChangedGoodBadState();
 }
 
-void Gexon::SetExecState(uint32_t state, bool notify)
+void Gexon::SetExecState(KQExecState state, bool notify)
 {
     if (m_instrState & kKQNotReady && IsInUse(state))
         DBG_REPORT(kDWarn, "Need TP/Comp when reserved: " << this << " (" << GetContext() << ")");
     if (m_execution.GetKQExecState() != state)
-        m_execution.SetKQExecState(state & 15, notify);
+        m_execution.SetKQExecState(state & (kKQRunning | kKQReserved | kKQActive | kKQIdle), notify);
 }
 
 bool Gexon::CheckTargetSupport()

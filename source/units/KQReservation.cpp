@@ -342,10 +342,9 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
 
 void KQReservation::VisitDataSpace(DataSpace* dataSpace)
 {
-    constexpr int32_t kRunningKinds = 1 << 2 | 1 << 8 | 0xFC << 8;
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     Gexon* const unit = header ? header->unit : nullptr;
-    if (!unit || unit->Kind() > 15 || !(kRunningKinds >> unit->Kind() & 1) || !m_pass->visited.Add(header))
+    if (!unit || !kKQsThatRun.Has(unit->Kind()) || !m_pass->visited.Add(header))
         return;
     bool runsProcs;
     if (!CountDataSpace(header, &runsProcs)) {

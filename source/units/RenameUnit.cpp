@@ -27,10 +27,10 @@ LinkIdentity MakeRenamedKQIdentity(Gexon* unit, const std::string& newName, Cons
 void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, ConstPath newPath)
 {
     if (Gexon* unit = Component<IAppServerExec>::Get().TargetKQ(unitRef))
-        ChangeKQNameByName(unit, newName, newPath, 0, 0);
+        ChangeKQNameByName(unit, newName, newPath, false, 0);
 }
 
-void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPath, int32_t flag, int32_t extra)
+void ChangeKQNameByName(Gexon* unit, const std::string& newName, ConstPath newPath, bool flag, int32_t extra)
 {
     ChangeKQName(unit, MakeRenamedKQIdentity(unit, newName, newPath), flag, extra);
 }

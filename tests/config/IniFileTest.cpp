@@ -1,4 +1,5 @@
 #include "IniTesting.h"
+#include "config/IniFile.h"
 #include "support/FailingMemory.h"
 
 using namespace std::string_literals;

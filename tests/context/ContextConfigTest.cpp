@@ -1,5 +1,6 @@
 #include "ContextTesting.h"
 #include "context/ContextHelpers.h"
+#include "context/JQContext.h"
 
 namespace {
 
@@ -166,7 +167,7 @@ TEST_F(ContextSettings, AreReachedThroughApplicationReferences)
 
     server.m_fails = true;
     MgErr err = 0;
-    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), 0, 0, false, nullptr, 1, &err), nullptr);
+    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, 0, false, nullptr, 1, &err), nullptr);
     EXPECT_EQ(err, kMemErr);
 }
 

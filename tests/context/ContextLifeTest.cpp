@@ -1,4 +1,5 @@
 #include "ContextTesting.h"
+#include "context/JQContext.h"
 #include "core/JQExcept.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
@@ -32,7 +33,7 @@ TEST_F(ContextLife, OpensByNameAndFlags)
         {"Cell", 0, false, kOtherContextFlagsErr}, {"Cell", kPrivateContext, true, kFileLockedErr}, {"", 0, false, 1420}};
     for (const auto& c : cases) {
         MgErr err = 0;
-        EXPECT_EQ(OpenJQContextUnder(nullptr, PText(c.name), c.flags, 0, c.mustBeNew, nullptr, 1, &err), nullptr);
+        EXPECT_EQ(OpenJQContextUnder(nullptr, PText(c.name), JQContextFlags(c.flags), 0, c.mustBeNew, nullptr, 1, &err), nullptr);
         EXPECT_EQ(err, c.err) << c.name << c.flags;
     }
     EXPECT_FALSE(Exists("Cel"));
@@ -83,7 +84,7 @@ TEST_F(ContextLife, MethodsOfTheServerKeepItAlive)
     EXPECT_EQ(context->AddAppServerIncDecMethodRefCount(), 1u);
     context->ReleaseRef();
     EXPECT_TRUE(JQContext::IsValidContext(context));
-    context->Mark(1);
+    context->Mark(kMarkNoMoreAppRefs);
     EXPECT_EQ(context->AddAppServerIncDecMethodRefCount(), 1u) << "a marked context takes no further ones";
     EXPECT_EQ(context->ReleaseAppServerIncDecMethodRefCount(), 0u);
     EXPECT_TRUE(JQContext::IsValidContext(context)) << "the method's caller may still use it";
@@ -113,7 +114,7 @@ TEST_F(ContextLife, EightThreadsLeaveNoneBehind)
                 if (!context || !JQContext::IsValidContext(context))
                     ADD_FAILURE() << "not there although it is held";
                 else if (i % 7 == 0)
-                    context->Mark(1);
+                    context->Mark(kMarkNoMoreAppRefs);
                 Exists(names[i % 3]);
                 CloseJQContextObj(&context);
             }
@@ -133,7 +134,7 @@ TEST_F(ContextLife, AFailedOpenLeavesNothing)
     log.clear();
     gNewDefaultExecBehavior = [] { return static_cast<TargetExecBehavior*>(new TestBehavior(&log, 77)); };
     MgErr err = 0;
-    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), 0, 0, false, nullptr, 1, &err), nullptr);
+    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, 0, false, nullptr, 1, &err), nullptr);
     gNewDefaultExecBehavior = nullptr;
     EXPECT_EQ(err, 77);
     EXPECT_THAT(log, ElementsAre("init", "uninit", "deleted"));
@@ -144,7 +145,7 @@ TEST_F(ContextLife, MemoryMayRunOutAnywhere)
 {
     ForEachFailingAllocation([&] {
         MgErr err = 0;
-        JQContext* context = OpenJQContextUnder(nullptr, PText("Cell"), 0, 0, false, nullptr, 1, &err);
+        JQContext* context = OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, 0, false, nullptr, 1, &err);
         EXPECT_EQ(context == nullptr, err != 0);
         const bool made = context;
         CloseJQContextObj(&context);
@@ -159,9 +160,9 @@ TEST(ContextFlags, ContradictionsAreSettled)
 {
     DebugLines lines;
     for (FlagsCase c : {FlagsCase{0x2, 0}, {0x3, 0x3}, {0xA001, 0x8001}, {0x8000, 0}, {0xC, 0x8}, {0x2120, 0x2120}})
-        EXPECT_EQ(JQContext::SanitizeFlags(c.given, false), c.kept) << std::hex << c.given;
+        EXPECT_EQ(JQContext::SanitizeFlags(JQContextFlags(c.given), false), c.kept) << std::hex << c.given;
     EXPECT_THAT(lines.Take(), testing::IsEmpty());
-    JQContext::SanitizeFlags(0xA000, true);
+    JQContext::SanitizeFlags((kUserPriorityContext | kAtomicContext), true);
     EXPECT_EQ(lines.Take().size(), 2u);
 }
 

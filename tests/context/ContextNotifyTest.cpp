@@ -24,7 +24,7 @@ public:
         if (m_then)
             m_then();
     }
-    bool WantsNotification(int32_t kind) override { return kind != kContextKQDeleted; }
+    bool WantsNotification(CntxtNotificationKind kind) override { return kind != kContextKQDeleted; }
 
 private:
     std::vector<int32_t>* m_heard;
@@ -134,7 +134,7 @@ TEST_F(ContextNotify, CommandsGoToTheBehavior)
     DataSpace* const ds = unit.DataBlock();
     auto command = [&] {
         ContextResetDataSpace(ds, 0);
-        return std::vector<MgErr>{ContextRunKQ(kq, 0, 1, 0), ContextDoResetKQ(kq), context->DoPauseCommand(kq), ContextResetKQ(ds, 1)};
+        return std::vector<MgErr>{ContextRunKQ(kq, 0, true, 0), ContextDoResetKQ(kq), context->DoPauseCommand(kq), ContextResetKQ(ds, 1)};
     };
     EXPECT_THAT(command(), ElementsAre(1000, 1422, 1422, 1422));
     EXPECT_TRUE(context->IsRemoteExecution());

@@ -32,12 +32,12 @@ struct TestUnit : QuietKQ {
     TestUnit *next = nullptr, *previous = nullptr;
     static inline TestUnit* none;
 
-    uint32_t GetKQExecState() const override { return state; }
+    KQExecState GetKQExecState() const override { return KQExecState(state); }
     bool CanReset() const override { return state == kKQActive; }
     DataSpace* DataBlock() const override { return reinterpret_cast<DataSpace*>(const_cast<TestUnit*>(this)); }
     Gexon* OwnerKQ() const override { return const_cast<TestUnit*>(this)->AsKQ(); }
 
-    void SetKQExecState(uint32_t newState, bool) override { state = newState; }
+    void SetKQExecState(KQExecState newState, bool) override { state = newState; }
 };
 
 class TestUnits : public IGexon {

@@ -141,7 +141,7 @@ TEST(VersionText, WritesEachMode)
         {0x12346105, kVersionText, "12.3.4b105"}, {0x08202010, kVersionText, "8.2d10"}, {0x08203000, kVersionComplete, "8.2.0?0"}};
     for (const auto& c : cases) {
         uint8_t text[16];
-        VersionToPStrEx(c.version, text, c.mode);
+        VersionToPStrEx(c.version, text, VersionTextMode(c.mode));
         EXPECT_EQ(std::string((char*)text + 1, text[0]), c.text);
     }
     char buffer[4] = "xxx";

@@ -326,7 +326,7 @@ TEST_F(KQDebuggerTest, MissesNoBreakPointThatComesAtOnce)
                 isStopped = comesToNext();
             return result;
         }
-        uint8_t SStepFlag(DSHeader* header, int32_t node) override { return GetDebuggee()->SStepFlag(header, node); }
+        NodeDebugFlags SStepFlag(DSHeader* header, int32_t node) override { return GetDebuggee()->SStepFlag(header, node); }
         std::function<bool()> comesToNext;
         bool goesOn = true, isStopped = false;
     } fast;
@@ -356,7 +356,7 @@ TEST_F(KQDebuggerTest, MarksNodesInBothPlacesWhoeverElseDoes)
 {
     constexpr int kRounds = 10;
     struct : IDebuggee {
-        void ChangeNodeDebugSettings(DSHeader* header, int32_t node, uint8_t flags, bool on) override
+        void ChangeNodeDebugSettings(DSHeader* header, int32_t node, NodeDebugFlags flags, bool on) override
         {
             if (on)
                 ThSleep(5);  // so that the other one gets ahead, if he can

@@ -1,3 +1,4 @@
+#include "context/KQTypes.h"
 #include "debugger/profiler/ProfileSnapshot.h"
 #include "support/Written.h"
 
@@ -14,7 +15,7 @@ TEST(ProfileSnapshot, HasTheseBytes)
     EXPECT_EQ(BytesOf(snapshot), std::string("\0\0\0\0\1\2\3\4\0\0\0\0\0", 13));
 
     ProfSnapshotRow& row = snapshot.rows.emplace_back();
-    row.kind = 2;
+    row.kind = kStandardKQ;
     row.name = "Pump";
     row.figures.times[ProfRec::kOwn] = {3, 0};
     row.figures.runs = 2;

@@ -48,7 +48,7 @@ private:
     SettingsServices m_services;
 };
 
-void Report(int32_t severity, const char* text, int32_t line = 12) { DbgOutput("source/a/File.cpp", line, "", severity, text); }
+void Report(int32_t severity, const char* text, int32_t line = 12) { DbgOutput("source/a/File.cpp", line, "", _DebugOutputLevel(severity), text); }
 
 struct MessageCase {
     const char* settings;

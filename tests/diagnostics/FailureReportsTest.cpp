@@ -62,7 +62,7 @@ TEST(DbgStrings, TakeTheDetailsInOnePlace)
         const char* message;
     } kCases[] = {{kDbgMgErr, "Fehler #7: 100%s (%s, %n)"}, {kDbgAssert, "no place"}, {kDbgAlert, "Internal Error #7: 100%s\nQuormex"}};
     for (auto& c : kCases) {
-        DebugStream message("", 0, "", 0);
+        DebugStream message("", 0, "", kDPrintf);
         WriteFailureMessage(message, c.text, "#7: 100%s");
         EXPECT_THAT(message.Text(), testing::StartsWith(c.message));
     }

@@ -28,7 +28,7 @@ TEST_F(RTEmbEditorTest, WhatMustBeCompiledCannotRun)
     EXPECT_EQ(m_editor.GetKQCompileNeeded(m_unit), 0);
     m_editor.SetKQCompileNeeded(m_unit, 0);
     EXPECT_TRUE(m_unit->m_execution.IsCompileBad());
-    EXPECT_EQ(m_unit->m_execution.GetKQExecState() & 0xF, 0u);
+    EXPECT_EQ(m_unit->m_execution.GetKQExecState() & (kKQRunning | kKQReserved | kKQActive | kKQIdle), 0u);
     m_unit->m_instrState = kKQNeedsTypes | kKQNeedsCompile;
     EXPECT_EQ(m_editor.GetKQCompileNeeded(m_unit), 1);
     EXPECT_EQ(m_editor.TypePropNeeded(m_unit), 1);
@@ -38,15 +38,15 @@ TEST_F(RTEmbEditorTest, ShowsValuesThatHaveChangedOrAll)
 {
     const Provided<IFrontPanelExec, Panel> panel;
     UpdateQueue* const queue = std::exchange(Header()->updateQueue, nullptr);
-    m_editor.FPHeapOpValueUpdate(m_unit, 1);
+    m_editor.FPHeapOpValueUpdate(m_unit, true);
     EXPECT_TRUE(panel.m_updated.empty());
     Header()->updateQueue = reinterpret_cast<UpdateQueue*>(1);
-    m_editor.FPHeapOpValueUpdate(m_unit, 0);
+    m_editor.FPHeapOpValueUpdate(m_unit, false);
     EXPECT_TRUE(panel.m_updated.empty());
     DSFPStatus(Header(), DSFPElement(Header(), 1))->hasTransferData = 1;
-    m_editor.FPHeapOpValueUpdate(m_unit, 0);
+    m_editor.FPHeapOpValueUpdate(m_unit, false);
     EXPECT_EQ(panel.m_updated, (std::vector<int32_t>{1}));
-    m_editor.FPHeapOpValueUpdate(m_unit, 1);
+    m_editor.FPHeapOpValueUpdate(m_unit, true);
     EXPECT_EQ(int32_t(panel.m_updated.size()), 1 + Header()->fpElementCount);
     Header()->updateQueue = queue;
 }

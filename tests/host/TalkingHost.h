@@ -142,7 +142,7 @@ inline std::string DownloadManifest(const std::vector<std::string>& units, JQCon
         writer.Write4Char(kAnyKQLinkObjType);
         writer.WriteBytes(&gNullJQGuid, sizeof gNullJQGuid);
     }
-    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(true));
     return Counted(Bytes(*bytes, DSGetHandleSize(bytes)));
 }
 

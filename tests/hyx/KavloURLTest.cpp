@@ -103,7 +103,7 @@ TEST(KavloURL, BuildsAddressesStepByStep)
     url.appendSegment({u"a.b", '.'});
     EXPECT_EQ(url.toWString().view(), u"\\\\my.host\\a process.'a.b'");
     EXPECT_TRUE(url.at(0).isFirst());
-    EXPECT_EQ(KavloURL(url.begin() + 1, url.end(), 3).toWString().view(), u"\\a process.'a.b'");
+    EXPECT_EQ(KavloURL(url.begin() + 1, url.end(), fq::hyx::KavloURL::kRooted).toWString().view(), u"\\a process.'a.b'");
 
     EXPECT_THROW(url.appendSegment({u"c", 0}), exception::SyntaxError);
     EXPECT_THROW(url.appendSegment(KavloURL::Segment('\\')), exception::SyntaxError);
@@ -115,6 +115,6 @@ TEST(KavloURL, BuildsAddressesStepByStep)
     EXPECT_THROW(url.at(3), exception::OutOfRange);
     url.removeLast();
     EXPECT_EQ(url.size(), 2u);
-    url.setKind(5);
+    url.setKind(fq::hyx::KavloURL::Kind(5));
     EXPECT_EQ(url.toWString().view().substr(0, 5), u"ERROR");
 }

@@ -1,6 +1,7 @@
 #include "TestVISA.h"
 #include "config/Settings.h"
 #include "core/JQExcept.h"
+#include "instruments/TagRequests.h"
 #include "platform/Clock.h"
 #include "support/DebugLines.h"
 #include "support/EngineThread.h"
@@ -42,7 +43,7 @@ protected:
 
     static MgErr Ask(const CompatibilityTagInfo& info, TagList** list, int32_t includeAll = 0)
     {
-        return TagListDepot::Instance()->GetListForInfo(nullptr, &info, includeAll, 1, list);
+        return TagListDepot::Instance()->GetListForInfo(nullptr, &info, TagDisplayFilter(includeAll), 1, list);
     }
 
     HeldClock m_clock;
@@ -100,9 +101,9 @@ TEST_F(TagLists, OfferWhatFitsTheRequest)
         const CompatibilityTagInfo info{c.tagType, 1, c.displayFilter, 2, b};
         const auto list = NewTagList(info, PText("rig"));
         RecordsOf(*list).push_back(c.record);
-        list->Filter_Build(info, 0);
+        list->Filter_Build(info, kFilterNothing);
         EXPECT_EQ(list->FilterCount(), c.fits) << c.tagType << ' ' << c.record.name;
-        list->Filter_Build(info, 1);
+        list->Filter_Build(info, kFilterTypeClass);
         EXPECT_EQ(list->FilterCount(), c.fitsAll) << c.tagType << ' ' << c.record.name;
     }
 }
@@ -174,23 +175,23 @@ TEST_F(TagLists, AnswerARequestOnce)
     EXPECT_EQ(Ask(a, nullptr), 5);
     int32_t created = 0;
     TagListDepot* depot = TagListDepot::Instance();
-    EXPECT_EQ(depot->GetList(a, 0, PText("rig"), &created), nullptr);
-    EXPECT_NE(depot->GetList(a, 1, PText("rig"), &created), list) << "each owner has his own";
+    EXPECT_EQ(depot->GetList(a, false, PText("rig"), &created), nullptr);
+    EXPECT_NE(depot->GetList(a, true, PText("rig"), &created), list) << "each owner has his own";
     EXPECT_EQ(created, 1);
-    EXPECT_NE(depot->GetList({kPlotwellTag, 1}, 1, PText(""), &created), depot->GetList({kPlotwellTag, 2}, 1, PText(""), &created));
+    EXPECT_NE(depot->GetList({kPlotwellTag, 1}, true, PText(""), &created), depot->GetList({kPlotwellTag, 2}, true, PText(""), &created));
 }
 
 TEST_F(TagLists, GoToEachPeerOnce)
 {
     const CompatibilityTagInfo info{.tagType = kSampraTaskTag}, motion{.tagType = kMotionTag};
-    TagList* list = TagListDepot::Instance()->GetList(info, 1, PText("localhost"), nullptr);
+    TagList* list = TagListDepot::Instance()->GetList(info, true, PText("localhost"), nullptr);
     EXPECT_EQ(list->UpdateForRemote(info, PText("10.0.0.1"), 1), 1);
     EXPECT_EQ(list->UpdateForRemote(info, PText("10.0.0.1"), 2), 1);
     EXPECT_EQ(list->UpdateForRemote(info, PText("10.0.0.1"), 1), 0);
     MarkTagListsForUpdate(PText("10.0.0.1"), 1);
     EXPECT_EQ(list->UpdateForRemote(info, PText("10.0.0.1"), 1), 1);
     EXPECT_EQ(list->UpdateForRemote(info, PText("10.0.0.1"), 2), 0);
-    TagList* always = TagListDepot::Instance()->GetList(motion, 1, PText("localhost"), nullptr);
+    TagList* always = TagListDepot::Instance()->GetList(motion, true, PText("localhost"), nullptr);
     for (int i = 0; i < 2; i++)
         EXPECT_EQ(always->UpdateForRemote(motion, PText("10.0.0.1"), 1), 1);
 }

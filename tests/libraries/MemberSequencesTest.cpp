@@ -35,7 +35,7 @@ protected:
         const TDR terminals[] = {GetiL(), GetfD()};
         TDWFunction type(nullptr);
         type << terminals[number];
-        EXPECT_EQ(type.AppendTerminalFlags(0), kNoErr);
+        EXPECT_EQ(type.AppendTerminalFlags(kTerminalPlain), kNoErr);
         return TDRFunction(type);
     }
 
@@ -132,11 +132,11 @@ protected:
         made->SetCPTM(Pane(unit.pane));
         ASSERT_TRUE(CreateKQLinkObj(&m_err, nullptr, made, kKQLinkObjType, made->m_identity, false)) << m_err;
         if (unit.isInside) {
-            EXPECT_EQ(LinkRef::CompleteCreation(new KQToLibRef(Ident(unit.library), ObjectOf(made)), nullptr, 0), kNoErr);
+            EXPECT_EQ(LinkRef::CompleteCreation(new KQToLibRef(Ident(unit.library), ObjectOf(made)), nullptr, false), kNoErr);
         }
         for (const auto& [used, pane] : unit.uses) {
             auto* const ref = new KQToKQLinkRef(Ident(NameOf(used)), ObjectOf(made), kCallRef, Pane(pane), {}, false, gNullJQGuid);
-            EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+            EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
             ref->SetFlags(kRefLoadTried);
         }
         (void)SetOrClearBadKQLibrary(made, true, nullptr, nullptr);

@@ -26,7 +26,7 @@ protected:
         writer.WriteU32(1);
         EXPECT_EQ(NameOf(library).Flatten(&writer), kNoErr);
         writer.WriteBytes(&number, sizeof number);
-        return AutoDSHandle<UHandle>(buffer.GetHandle(1));
+        return AutoDSHandle<UHandle>(buffer.GetHandle(true));
     }
     static const KQToLibRef* LibraryRefOf(Gexon* unit) { return static_cast<KQToLibRef*>(FindFirstRefOfType(unit->m_linkObj->GetRefs(), nullptr)); }
 };

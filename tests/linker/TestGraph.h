@@ -43,7 +43,7 @@ public:
 
     bool InheritsFrom(QuadChar type) const override { return type == kTestObj || RealLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kTestObj; }
-    int32_t CheckContainingLibrary(int32_t, JQLibrary**, const LinkIdentity**) override { return kInNoLibrary; }
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType, JQLibrary**, const LinkIdentity**) override { return kInNoLibrary; }
     bool ShouldMarkForDownload() override { return true; }
 
     int32_t SetSelfErrorsCORE(LinkObjSet* objects, bool* secondary) const override
@@ -75,7 +75,7 @@ public:
     static TestRef* Make(LinkObj* refer, const LinkIdentity& identity, LoadState* load = nullptr)
     {
         auto* ref = new TestRef(identity, refer);
-        EXPECT_EQ(CompleteCreation(ref, load, 0), kNoErr);
+        EXPECT_EQ(CompleteCreation(ref, load, false), kNoErr);
         return ref;
     }
     static TestRef* Make(LinkObj* refer, const std::string& name) { return Make(refer, Ident(name)); }

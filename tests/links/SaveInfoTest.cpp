@@ -110,7 +110,7 @@ protected:
                 writer.WriteBool(0);
         }
         writer.WriteI16(3);
-        return buffer.GetHandle(1);
+        return buffer.GetHandle(true);
     }
     static MgErr Read(Gexon* unit, UHandle block)
     {

@@ -30,7 +30,7 @@ public:
     }
     template <class Info> MgErr Read(Info* info, const char* refer = "Lib:Unit")
     {
-        const UHandle bytes = m_buffer.GetHandle(0);
+        const UHandle bytes = m_buffer.GetHandle(false);
         MemInputBuf input(*bytes, DSGetHandleSize(bytes));
         JQDataOptions options(&m_types, nullptr, writer.GetVersion(), false, false);
         JQDataReader reader(&options, &input, GetNonSwappingEndianizer(), 0);

@@ -22,8 +22,8 @@ class Watcher final : public IProgressProc {
 public:
     Watcher() { Component<IProgressProc>::Provide(this); }
     ~Watcher() { Component<IProgressProc>::Provide(nullptr); }
-    int32_t LoadProgress(const std::string& name, ConstPath, QuadChar) override { return seen += name + " ", load; }
-    int32_t SearchProgress(ConstPath folder, QuadChar) override { return seen += folder->ToString(PathRef::kStringUnix) + " ", search; }
+    IProgressProc::Answer LoadProgress(const std::string& name, ConstPath, QuadChar) override { return IProgressProc::Answer(seen += name + " ", load); }
+    IProgressProc::Answer SearchProgress(ConstPath folder, QuadChar) override { return IProgressProc::Answer(seen += folder->ToString(PathRef::kStringUnix) + " ", search); }
     int32_t load = kGoOn, search = kGoOn;
     std::string seen;
 };
@@ -64,7 +64,7 @@ protected:
         ASSERT_EQ(RGetResFile(unit)->RGetMemFileHandle(&image), kNoErr);
         ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);
         AddText(archive, kEmbeddedDescription, "<JQStatechart/>");
-        ASSERT_EQ(ArchiveAddMemoryFile(archive, HandleOf(TextOf(image)), PText(piece), {20, 10, MakeQuadChar("JQIN"), 0x10008000, true, 0}, &id, nullptr), kNoErr);
+        ASSERT_EQ(ArchiveAddMemoryFile(archive, HandleOf(TextOf(image)), PText(piece), {20, 10, MakeQuadChar("JQIN"), 0x10008000, true, kAddPlain}, &id, nullptr), kNoErr);
         PutResFile(path, archive);
         RCloseFile(archive);
         RCloseFile(unit);

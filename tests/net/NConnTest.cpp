@@ -1,5 +1,6 @@
 #include "NetFixture.h"
 #include "SocketClient.h"
+#include "net/NConn.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/OpenFiles.h"

@@ -9,7 +9,7 @@ class ClassesOfKind final : public OMClassMgr {
 public:
     MgErr Init() override { return kNoErr; }
     using OMClassMgr::EqualsKind;
-    bool EqualsKind(int16_t kind) const override { return kind == kRefUserDefined; }
+    bool EqualsKind(RefnumKind kind) const override { return kind == kRefUserDefined; }
     using OMClassMgr::AddClass;
     MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName) override
     {
@@ -77,12 +77,12 @@ TEST_F(OMClassMgrTest, KnowsAncestorsAndRefusesCycles)
     for (const auto& [ancestor, cls] : {std::pair("Child", "Child"), {"Child", "Top"}, {"Right", "Left"}, {"None", "Child"}, {"Top", "None"}})
         EXPECT_FALSE(m_mgr.IsParent(Id(ancestor), Id(cls))) << ancestor << " of " << cls;
 
-    EXPECT_EQ(m_mgr.AddParentForClassId(Id("Child"), Id("Top"), 0), kNoErr);  // it descends from it already
+    EXPECT_EQ(m_mgr.AddParentForClassId(Id("Child"), Id("Top"), kOMDerives), kNoErr);  // it descends from it already
     EXPECT_EQ(child->ParentList()->Count(), 2);
     DebugLines lines;
-    EXPECT_EQ(m_mgr.AddParentForClass(child, child, 0), kArgErr);
+    EXPECT_EQ(m_mgr.AddParentForClass(child, child, kOMDerives), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{3, "OMClassMgr::AddParentForClass : omCPtr != omParent"}}));
-    EXPECT_EQ(m_mgr.AddParentForClassId(Id("Top"), Id("Child"), 0), kArgErr);
+    EXPECT_EQ(m_mgr.AddParentForClassId(Id("Top"), Id("Child"), kOMDerives), kArgErr);
 
     TDROMId parent;
     EXPECT_EQ(m_mgr.GetFirstParentId(Id("Child"), &parent), kNoErr);

@@ -83,8 +83,8 @@ TEST(OMRCProps, ClassesTakeOverMissingNames)
     EXPECT_EQ(names[kProcOpen], "Own");
     EXPECT_EQ(names[kProcCompareUserData], "DriverAnswer");
     DebugLines lines;
-    EXPECT_EQ(ProcNameAt(std::as_const(names), 27), "");
-    EXPECT_EQ(&ProcNameAt(names, 27), &names[0]);
+    EXPECT_EQ(ProcNameAt(std::as_const(names), kProcSelections), "");
+    EXPECT_EQ(&ProcNameAt(names, kProcSelections), &names[0]);
     EXPECT_EQ(ProcSelectionForPropFunction(5), kProcPropGet);
     EXPECT_EQ(ProcSelectionForFunction(6), kProcCompareUserData);
     EXPECT_EQ(ProcSelectionForFunction(14), kProcLeafClassForTag);

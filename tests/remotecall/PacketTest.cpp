@@ -110,7 +110,7 @@ TEST_F(Packets, CarryConnectorPanes)
     TDWFunction pane(nullptr);
     for (const bool isOutput : {false, true}) {
         pane << TDRInt32("number");
-        EXPECT_EQ(pane.AppendTerminalFlags(isOutput ? uint32_t(kTerminalOutput) : 0), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(isOutput ? uint32_t(kTerminalOutput) : kTerminalPlain), kNoErr);
     }
     const TDRFunction type(pane);
     const std::string bytes = Built([&](TCPServerPacket& packet) { packet.PutTypeDescriptor(type, gJQEditorVersion); });
@@ -208,7 +208,7 @@ TEST_F(Packets, BringTheTypesOfEachUnit)
     for (int32_t i = 0; i < kUnits; i++) {
         TDWFunction pane(nullptr);
         pane << TDRInt32(std::to_string(i).c_str());
-        ASSERT_EQ(pane.AppendTerminalFlags(0), kNoErr);
+        ASSERT_EQ(pane.AppendTerminalFlags(kTerminalPlain), kNoErr);
         units.emplace_back(pane);
     }
     for (const int32_t i : {0, 1, 0, 2, 3, 4, 5, 6, 7, 8, 9, 0, 1, 19, 8, 8})
@@ -219,7 +219,7 @@ TEST_F(Packets, ForgetTypesForWhichThereWasNoMemory)
 {
     TDWFunction made(nullptr);
     made << TDRInt32("x");
-    ASSERT_EQ(made.AppendTerminalFlags(0), kNoErr);
+    ASSERT_EQ(made.AppendTerminalFlags(kTerminalPlain), kNoErr);
     const TDRFunction pane(made);
     const std::string whole = FlatTypeFor(pane.GetEltTD(0), kLastOldTypeDescriptorsVersion);
     ForEachFailingAllocation([&] {
@@ -239,7 +239,7 @@ TEST_F(Packets, CarryValuesOfTerminalsAsOthersDo)
     made << TDRInt8("a") << TDRInt16("b") << TDRInt32("c") << TDRInt64("d") << TDRUInt8("e") << TDRUInt16("f") << TDRUInt32("g") << TDRUInt64("h")
          << TDRFloat32("i") << TDRFloat64("j") << TDRComplex64("k");
     for (int32_t i = 0; i < 11; i++)
-        ASSERT_EQ(made.AppendTerminalFlags(0), kNoErr);
+        ASSERT_EQ(made.AppendTerminalFlags(kTerminalPlain), kNoErr);
     const TDRFunction pane(made);
     for (const uint32_t version : {kShortForm, kOwnData, gJQEditorVersion}) {
         FlatPanes panes;

@@ -38,7 +38,7 @@ protected:
 
     AlignedTypes m_types;
     DebugLines m_reports;
-    LStrOutput m_mirror{0};
+    LStrOutput m_mirror{false};
 };
 }  // namespace
 

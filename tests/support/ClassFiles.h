@@ -52,7 +52,7 @@ template <class Write> std::string FlatBytes(Write write)
     JQDataWriter writer(&buffer, kClassFileVersion, GetNonSwappingEndianizer());
     write(writer);
     EXPECT_EQ(writer.GetError(), kNoErr);
-    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+    const AutoDSHandle<UHandle> bytes(buffer.GetHandle(true));
     return {reinterpret_cast<const char*>(*bytes.Get()), DSGetHandleSize(bytes)};
 }
 

@@ -31,7 +31,7 @@ struct DebuggedKQ : TestKQ {
     }
     DSHeader* Start()
     {
-        EXPECT_EQ(InitKQEntryRec(&Header()->entry, 1, false), kNoErr);
+        EXPECT_EQ(InitKQEntryRec(&Header()->entry, true, false), kNoErr);
         Header()->procs = new CodeProc[kCodeProcs]{};
         KQNormalInitCProcsHelper(Header());
         EXPECT_EQ(CodeSetExecSystemMsg(dataSpace), kNoErr);

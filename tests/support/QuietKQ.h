@@ -1,6 +1,7 @@
 // A unit that is idle and takes every order without doing anything: tests override what they look at.
 #pragma once
 #include "context/IKQExecutionState.h"
+#include "context/KQTypes.h"
 #include "core/MgErr.h"
 
 class QuietKQ : public IKQExecutionState {
@@ -11,7 +12,7 @@ public:
     bool IsPooledReentrantKQ() const override { return false; }
     bool IsCompileBad() const override { return false; }
     bool CloneListInstances() override { return false; }
-    uint32_t GetKQExecState() const override { return kKQIdle; }
+    KQExecState GetKQExecState() const override { return kKQIdle; }
     bool CanReset() const override { return false; }
     void SetCompiledBad() override {}
     bool HasBadSubKQLink() const override { return false; }
@@ -22,12 +23,12 @@ public:
     void Retry() override {}
     void SetKQRetrying() override {}
     void SetKQResuming() override {}
-    int16_t KQType() const override { return 2; }
+    KQTypes KQType() const override { return kStandardKQ; }
     bool GetKQFreeRun() const override { return false; }
     void SetKQFreeRun(bool) override {}
     void SetKQActive() override {}
     bool IsKQPaused() const override { return false; }
-    void SetKQExecState(uint32_t, bool) override {}
+    void SetKQExecState(KQExecState, bool) override {}
     void SetKQIdle() override {}
     void SetKQSuspended() override {}
     MgErr Go() override { return kNoErr; }

@@ -35,7 +35,7 @@ public:
         TDWFunction pane("");
         for (const TestTerminal& terminal : m_terminals) {
             pane << terminal.type;
-            EXPECT_EQ(pane.AppendTerminalFlags(terminal.flags | (terminal.isOutput ? uint32_t(kTerminalOutput) : 0)), kNoErr);
+            EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(terminal.flags | (terminal.isOutput ? kTerminalOutput : kTerminalPlain))), kNoErr);
         }
         m_pane = pane.CheckIn();
         AddWords(sizeof(DSHeader) / 4, 0);
@@ -86,7 +86,7 @@ public:
     DSHeader* MakeReady()
     {
         MakeDataSpace();
-        EXPECT_EQ(InitKQEntryRec(&Header()->entry, 1, isSubroutine), kNoErr);
+        EXPECT_EQ(InitKQEntryRec(&Header()->entry, true, isSubroutine), kNoErr);
         Header()->procs = new CodeProc[kCodeProcs]{};
         KQNormalInitCProcsHelper(Header());
         EXPECT_EQ(CodeSetExecSystemMsg(dataSpace), kNoErr);
@@ -125,7 +125,7 @@ public:
     AlignedBlock* CodeBlock() const override { return code; }
     DataSpace* DataBlock() const override { return dataSpace; }
     Gexon* OwnerKQ() const override { return const_cast<TestKQ*>(this)->Unit(); }
-    int16_t KQType() const override { return kind; }
+    KQTypes KQType() const override { return KQTypes(kind); }
     bool IsKQCompiledForDifferentCodeID() const override { return isForOtherCode; }
     void SetKQCompiledForDifferentCodeID() override { isForOtherCode = true; }
 
@@ -136,7 +136,7 @@ private:
         IKQExecutionState* GetKQExecutionInterface(Gexon* unit) override { return Of(unit)->execution ? Of(unit)->execution : Of(unit); }
         DSTM* GetDSTM(const Gexon* unit) override { return unit ? &Of(unit)->m_map : nullptr; }
         bool IsValidKQ(const Gexon* unit) override { return Of(unit)->isWatched; }
-        int16_t KQType(const Gexon* unit) override { return Of(unit)->kind; }
+        KQTypes KQType(const Gexon* unit) override { return KQTypes(Of(unit)->kind); }
         int16_t KQPriority(const Gexon*) override { return 1; }
         IDebugger* GetDebugger(Gexon* unit) override { return Of(unit)->debugger; }
         DSHeader* GetDSHeader(Gexon* unit) override { return Of(unit)->Header(); }

@@ -28,9 +28,9 @@ TEST_F(LocaleTimeTest, HasEnglishNames)
     EXPECT_EQ(Get([&](auto t) { return locale.GetShortDayName(6, t); }), "Sat");
     EXPECT_EQ(Get([&](auto t) { return locale.GetMonthName(11, t); }), "December");
     EXPECT_EQ(Get([&](auto t) { return locale.GetShortMonthName(8, t); }), "Sep");
-    EXPECT_EQ(Get([&](auto t) { return locale.GetAMPM(t, 0, 0); }), "AM");
-    EXPECT_EQ(Get([&](auto t) { return locale.GetAMPM(t, 1, 0); }), "PM");
-    EXPECT_EQ(Get([&](auto t) { return locale.GetAMPM(t, 1, 1); }), "");
+    EXPECT_EQ(Get([&](auto t) { return locale.GetAMPM(t, 0, false); }), "AM");
+    EXPECT_EQ(Get([&](auto t) { return locale.GetAMPM(t, 1, false); }), "PM");
+    EXPECT_EQ(Get([&](auto t) { return locale.GetAMPM(t, 1, true); }), "");
     EXPECT_EQ(Get([&](auto t) { return locale.GetZoneName(t, kUTCZone); }), "UTC");
 }
 
@@ -47,8 +47,8 @@ TEST_F(LocaleTimeTest, ReportsBadArguments)
     EXPECT_EQ(Get([&](auto t) { return locale.GetFormat(7, t); }), "1");
     EXPECT_EQ(Get([&](auto t) { return locale.GetDayName(7, t); }), "1");
     EXPECT_EQ(Get([&](auto t) { return locale.GetMonthName(-1, t); }), "1");
-    EXPECT_EQ(Get([&](auto t) { return locale.GetZoneName(t, 3); }), "1");
-    EXPECT_EQ(locale.GetAMPM(nullptr, 0, 0), kArgErr);
+    EXPECT_EQ(Get([&](auto t) { return locale.GetZoneName(t, kLocaleZones); }), "1");
+    EXPECT_EQ(locale.GetAMPM(nullptr, 0, false), kArgErr);
     EXPECT_EQ(lines.Take(), std::vector<DebugLine>({{kDWarnInternal, "Unhandled format code"},
                                                     {kDWarnInternal, "Bad args"},
                                                     {kDWarnInternal, "Bad args"},
@@ -63,7 +63,7 @@ TEST_F(LocaleTimeTest, FindsNamesInText)
 {
     using Parse = std::function<int32_t(const uint8_t**, const uint8_t*)>;
     const auto bind = [&](auto parse) { return std::bind_front(parse, &locale); };
-    const Parse ampm = [&](auto cursor, auto end) { return locale.ParseAMPM(cursor, end, 0); };
+    const Parse ampm = [&](auto cursor, auto end) { return locale.ParseAMPM(cursor, end, false); };
     const struct {
         Parse parse;
         std::string text;

@@ -50,7 +50,7 @@ TEST_F(CodeProfileTest, TellsWhatEachNodeCost)
     const TDRArray type(GetGeneratedCodeProfileKQServerResultTD());
     UHandle results = nullptr;
     for (const auto& c : cases) {
-        GencodeProfileSettings settings = {c.mode, 7, 0, 0, 0, 1};
+        GencodeProfileSettings settings = {GencodeProfileMode(c.mode), 7, 0, 0, 0, 1};
         ASSERT_EQ(SetGencodeProfileSettings(m_unit.get(), &settings), kNoErr);
         ASSERT_EQ(GetGencodeProfileResults(&m_space, &results), kNoErr);
         const auto* const result = static_cast<const Result*>(type.GetFirstEltPtr(results));

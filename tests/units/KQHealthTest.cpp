@@ -27,7 +27,7 @@ TEST_F(KQHealthTest, IsBadByAnyErrorBit)
     for (uint32_t bit = 1; bit; bit <<= 1) {
         unit->m_persistFlags1 = KQPersistFlags1(bit);
         EXPECT_EQ(unit->IsBad(), (bit & 0x8241081F) != 0) << std::hex << bit;
-        EXPECT_EQ(unit->IsBad(1), (bit & 0x82410817) != 0) << std::hex << bit;
+        EXPECT_EQ(unit->IsBad(kNotOfRefsBelow), (bit & 0x82410817) != 0) << std::hex << bit;
     }
     unit->m_persistFlags1 = KQPersistFlags1::kNone;
     unit->m_flags4 = kKQError4;
@@ -52,12 +52,12 @@ TEST_F(KQHealthTest, SaysWhyItIsNotInlined)
 TEST_F(KQHealthTest, WarnsOfRunsBeforeCompiling)
 {
     const auto unit = Unit(kStandardKQ);
-    unit->SetExecState(1, false);
+    unit->SetExecState(kKQIdle, false);
     EXPECT_EQ(unit->m_execution.execState, 1u);
     unit->m_instrState = kKQNeedsCompile;
-    unit->SetExecState(1, false);
+    unit->SetExecState(kKQIdle, false);
     EXPECT_EQ(m_lines.Take().size(), 0u);
-    unit->SetExecState(2, false);
+    unit->SetExecState(kKQActive, false);
     EXPECT_EQ(unit->m_execution.execState, 2u);
     EXPECT_EQ(m_lines.Take().size(), 1u);
 }

@@ -22,7 +22,7 @@ TDR Pane(const TDR& terminal, int16_t pattern = 4)
     TDWFunction pane(nullptr);
     pane.SetConPanePattern(pattern);
     EXPECT_EQ(pane.AppendEltTD(terminal), kNoErr);
-    EXPECT_EQ(pane.AppendTerminalFlags(0), kNoErr);
+    EXPECT_EQ(pane.AppendTerminalFlags(kTerminalPlain), kNoErr);
     return pane.CheckIn();
 }
 
@@ -59,7 +59,7 @@ TEST_F(KQInterface, ListsWhatDiffersFromTheMember)
         unit->m_linkObj = object;
         unit->SetCPTM(Pane(GetiL()));
         auto* const member = new MemberRef(object->Identity(), TestObj::Make(c.name));
-        ASSERT_EQ(LinkRef::CompleteCreation(member, nullptr, 0), kNoErr);
+        ASSERT_EQ(LinkRef::CompleteCreation(member, nullptr, false), kNoErr);
         member->facts.isStatic = false;
         member->facts.connectorPane = unit->m_cpTM;
         c.change(unit.get(), member);

@@ -15,7 +15,7 @@
 namespace {
 
 struct ExecKQFake : IExecKQ {
-    int16_t KQType(const Gexon* unit) override { return unit->Kind(); }
+    KQTypes KQType(const Gexon* unit) override { return unit->Kind(); }
     DSTM* GetDSTM(const Gexon* unit) override { return unit->m_dstm; }
 };
 
@@ -162,12 +162,12 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
 {
     Gexon* unit = Unit("a");
     EXPECT_EQ(unit->SetPurgeability(false), 1);
-    unit->Close(0);
+    unit->Close(kMarksAndPurges);
     EXPECT_EQ(unit->m_holdCount, 2);
     m_main.RunPosted();
     ASSERT_TRUE(IsValidKQ(unit)) << "somebody holds it";
     EXPECT_EQ(unit->SetPurgeability(true), 0);
-    unit->Close(0);
+    unit->Close(kMarksAndPurges);
     m_main.RunPosted();
     EXPECT_FALSE(IsValidKQ(unit));
 
@@ -178,7 +178,7 @@ TEST_F(KQLife, ClosesOnTheMainLoop)
 
     unit = Unit("b");
     unit->m_flags6 |= kKQIgnoresClose;
-    unit->Close(0);
+    unit->Close(kMarksAndPurges);
     EXPECT_EQ(unit->m_holdCount, 0);
     m_lines.Take();
     EXPECT_EQ(unit->SetPurgeability(true), -1);
@@ -205,7 +205,7 @@ TEST_F(KQLife, LeavesNothingToDoAtTheEndOfARun)
 
 TEST_F(KQLife, GivesUnitsDataSpaces)
 {
-    InitDataSpace(nullptr, 0);
+    InitDataSpace(nullptr, kInitNewDataSpace);
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{{kDWarn, "InitDataSpace: no ds/kq!"}}));
     Gexon* unit = Unit("a");
     ASSERT_EQ(InitMinimalDataSpace(unit), kNoErr);
@@ -213,7 +213,7 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
     EXPECT_EQ(unit->m_dstm->GetDSSize(), 516);
     DataSpace* const first = unit->m_execution.dataBlock;
     unit->m_persistFlags1 |= kKQShowsPanelWhenCalled | kKQClosesPanelAfterCall;
-    InitDataSpace(first, 0);
+    InitDataSpace(first, kInitNewDataSpace);
     DSHeader* const header = first->Header();
     EXPECT_EQ(header->panelFlags, kPanelIsShown | kPanelOpens);
     unit->m_persistFlags1 &= ~kKQShowsPanelWhenCalled;
@@ -224,7 +224,7 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
     EXPECT_NE(header->entry.rights, nullptr);
     EXPECT_TRUE(KQOwnsDataSpace(unit, header));
     const auto rights = header->entry.rights;
-    InitDataSpace(first, 1);
+    InitDataSpace(first, kInitUsedDataSpace);
     EXPECT_EQ(header->entry.rights, rights);
 
     // A clone stands behind the first data space, and goes before it.
@@ -238,7 +238,7 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
     EXPECT_TRUE(unit->HasClones());
     DataSpace* const second = clone->m_execution.dataBlock;
     ASSERT_NE(second, nullptr);
-    InitDataSpace(second, 0);
+    InitDataSpace(second, kInitNewDataSpace);
     EXPECT_EQ(header->nextClone, second);
     EXPECT_EQ(second->Header()->procs, header->procs);
     EXPECT_TRUE(KQOwnsDataSpace(unit, second->Header()));
@@ -248,7 +248,7 @@ TEST_F(KQLife, GivesUnitsDataSpaces)
 
     clone = unit->CreateClone(LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("a1"), m_context, nullptr), 1);
     ASSERT_NE(clone, nullptr);
-    InitDataSpace(clone->m_execution.dataBlock, 0);
+    InitDataSpace(clone->m_execution.dataBlock, kInitNewDataSpace);
     header->procs = nullptr;
     m_lines.Take();
     DisposeInstrument(unit, false);

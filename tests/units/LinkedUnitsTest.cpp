@@ -73,7 +73,7 @@ protected:
     void Name(Gexon* caller, const char* callee)
     {
         auto* const ref = new KQToStaticKQLinkRef(Named(callee), ObjectOf(caller), TDR(), {}, 0);
-        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
     }
 
     AlignedTypes m_types;
@@ -135,7 +135,7 @@ TEST_F(LinkedUnits, TiesInstancesToTheirOwner)
     Gexon* const owner = Unit("owner.kq");
     Gexon* const instance = Unit(ComputeInstanceIdentity(owner->m_identity, "part"));
     auto* const ref = new InstanceKQToOwnerKQRef(ComputeOwnerIdentity(instance->m_identity), ObjectOf(instance));
-    ASSERT_EQ(LinkRef::CompleteCreation(ref, nullptr, 1), kNoErr);
+    ASSERT_EQ(LinkRef::CompleteCreation(ref, nullptr, true), kNoErr);
     EXPECT_EQ(instance->GetOwnerLink(), owner->m_linkObj);
     EXPECT_EQ(owner->m_instances.numPatchedInstanceKQs, 1);
     EXPECT_EQ(ObjectOf(instance)->GetOwningInstanceRef(), ref);

@@ -44,11 +44,11 @@ TEST_F(LinkGraphTest, AUnitStaysInItsLibraryUnderItsNewName)
     units.unit = unit.get();
     units.object = TestObj::Make(old);
     auto* library = new LibraryRef(Ident("Lib.lib"), units.object);
-    EXPECT_EQ(LinkRef::CompleteCreation(library, nullptr, 0), kNoErr);
+    EXPECT_EQ(LinkRef::CompleteCreation(library, nullptr, false), kNoErr);
     TestRef* caller = TestRef::Make(TestObj::Make("Caller"), old);
 
     const PathRef newPath = UnixPath("/c/New.kq");
-    ChangeKQNameByName(unit.get(), "New.kq", &newPath, 0, 0);
+    ChangeKQNameByName(unit.get(), "New.kq", &newPath, false, 0);
     for (const LinkIdentity& identity : {unit->m_identity, units.object->Identity(), caller->Identity()})
         EXPECT_EQ(identity.CompareFull(Ident("Lib.lib:New.kq", "/c/New.kq")), 0);
     EXPECT_EQ(caller->GetRefee(), units.object);

@@ -50,7 +50,7 @@ uint32_t Open(const char* name, int32_t operation = kReplaceOrCreateFile)
 {
     const PathRef path(std::string("/c/") + name, PathRef::kStringUnix);
     uint32_t refnum;
-    if (FPOpenFilePrim(&path, operation, 0, &refnum, 0))
+    if (FPOpenFilePrim(&path, FileOperation(operation), 0, &refnum, 0))
         abort();
     return refnum;
 }
@@ -193,7 +193,7 @@ void ReadNumbers(benchmark::State& state)
     const uint32_t refnum = Open("numbers");
     int32_t count = int32_t(state.range(0));
     UHandle array = nullptr;
-    if (Set1DArraySizeFromTDR(GetfD(), &array, uint32_t(count)) || FPWriteBinary(refnum, false, &array, &map, kNumbers, nullptr, 0, 0))
+    if (Set1DArraySizeFromTDR(GetfD(), &array, uint32_t(count)) || FPWriteBinary(refnum, false, &array, &map, kNumbers, nullptr, kWritePlain, 0))
         abort();
     for (auto _ : state) {
         GoToStart(refnum);
@@ -223,7 +223,7 @@ void ReadNumber(benchmark::State& state)
     const uint32_t refnum = Open("number");
     double number = 1.5;
     for (int i = 0; i < 1000; i++)
-        (void)FPWriteBinary(refnum, false, &number, &map, kNumber, nullptr, 0, 0);
+        (void)FPWriteBinary(refnum, false, &number, &map, kNumber, nullptr, kWritePlain, 0);
     for (auto _ : state) {
         GoToStart(refnum);
         for (int i = 0; i < 1000; i++)
@@ -252,7 +252,7 @@ void WriteNumber(benchmark::State& state, int32_t byteOrder)
     for (auto _ : state) {
         GoToStart(refnum);
         for (int i = 0; i < 1000; i++)
-            if (FPWriteBinary(refnum, false, &number, &map, kNumber, nullptr, 0, byteOrder))
+            if (FPWriteBinary(refnum, false, &number, &map, kNumber, nullptr, kWritePlain, byteOrder))
                 state.SkipWithError("cannot write");
     }
     FPClose(refnum);
@@ -328,7 +328,7 @@ void AppendRecords(benchmark::State& state)
     const DSTM& map = TheDisk().map;
     const PathRef path("/c/log", PathRef::kStringUnix);
     uint32_t refnum;
-    if (RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, kString, &refnum, 0, nullptr))
+    if (RTFPOpen(&path, kReplaceOrCreateFile, kFMReadWrite, kFMDenyAll, &map, kString, &refnum, 0, nullptr))
         abort();
     LStrHandle text = Text(20);
     const auto append = [&] {
@@ -372,7 +372,7 @@ void ReadRecords(benchmark::State& state)
     const PathRef path("/c/records", PathRef::kStringUnix);
     uint32_t refnum;
     LStrArrayHandle texts = nullptr;
-    if (RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, kString, &refnum, 0, nullptr) || LStrArrayResize(&texts, kRecords))
+    if (RTFPOpen(&path, kReplaceOrCreateFile, kFMReadWrite, kFMDenyAll, &map, kString, &refnum, 0, nullptr) || LStrArrayResize(&texts, kRecords))
         abort();
     for (int i = 0; i < kRecords; i++)
         (*texts)->elements[i] = Text(20);

@@ -51,7 +51,7 @@ void CDLLClient::Initialize()
 
 void CDLLClient::OpenLibrary()
 {
-    constexpr uint32_t kFlags = kPrivateContext | kApplyChanges_NoParticipation | kRemoteDebugContext;
+    constexpr JQContextFlags kFlags = kPrivateContext | kApplyChanges_NoParticipation | kRemoteDebugContext;
     if (m_strings.size() < 2 || !m_strings.back())
         OrThrow(kUnspecifiedErr);
     const std::string& file = *m_strings.back();

@@ -40,7 +40,7 @@ static void QuitAgain()
 // Command codes that only older components post.
 struct RetiredEvent {
     int32_t code;
-    int32_t severity;
+    _DebugOutputLevel severity;
     const char* report;
 };
 static constexpr RetiredEvent kRetiredEvents[] = {
@@ -61,7 +61,7 @@ template <class Handlers, class Handler> static void Register(Handlers& handlers
         handlers.erase(number);
 }
 
-void RegisterCodeHandler(int32_t code, CodeHandler handler) { Register(gCodeHandlers, code, handler); }
+void RegisterCodeHandler(CodeEvent code, CodeHandler handler) { Register(gCodeHandlers, code, handler); }
 void RegisterTimerHandler(int32_t id, TimerHandler handler) { Register(gTimerHandlers, id, handler); }
 
 static void HandleTimer(int32_t id)

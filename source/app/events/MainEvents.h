@@ -10,7 +10,7 @@ int32_t JQDefaultEventFilterProc(const WQEvent* entry);
 // Who handles a command code of WPostCodeEvent. On the start-up thread; the last one registered for a code counts,
 // null takes it back. Codes without a handler do nothing.
 using CodeHandler = void (*)(const uint32_t args[8]);
-void RegisterCodeHandler(int32_t code, CodeHandler handler);
+void RegisterCodeHandler(CodeEvent code, CodeHandler handler);
 // The same for timers of the application window.
 using TimerHandler = void (*)();
 void RegisterTimerHandler(int32_t id, TimerHandler handler);

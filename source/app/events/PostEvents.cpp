@@ -34,7 +34,7 @@ MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4
     return WPostProcEvent(proc, unique, loopKind, EventNestingLevelFor(nestingMode), args[0], args[1], args[2], args[3], hold, duplicate, argument1, argument2);
 }
 
-MgErr WPostCodeEvent(Wind window, int32_t code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode)
+MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode)
 {
     WEvent event;
     event.what = -kWEventCode;

@@ -15,7 +15,7 @@ MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4
                    WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
                    void* argument2 = nullptr);
 // A command code for the main event procedure, with up to eight arguments.
-MgErr WPostCodeEvent(Wind window, int32_t code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode);
+MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode);
 
 // True while a load holds back the events that must not run during one.
 bool IgnoreDueToNestingFlags(uint32_t loops);

@@ -89,7 +89,7 @@ class PathsImpl final : public IPaths {
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
     MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override { return ::SetKQSearchPaths(paths); }
 
-    int32_t FExistsUseContainer(ConstPath path, JQContext* context) override { return path ? FindPlace(*path, context).exists : kNothingThere; }
+    FileExistence FExistsUseContainer(ConstPath path, JQContext* context) override { return path ? FindPlace(*path, context).exists : kNothingThere; }
     QuadChar FindContainerKind(ConstPath path) override { return path ? ::FindContainerKind(*path) : 0; }
     MgErr JQLibpDivideJQLibpPath(ConstPath path, Path library, Path inside) override
     {

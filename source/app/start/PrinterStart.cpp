@@ -26,7 +26,7 @@ MgErr StartPrinter()
     printer->SetUnknownTDRHandler(JQVariantStyleUnknownTDRHandler);
     MgErr err = printer->RegisterRefnumNodeCreationFunctor(kRefUDClassInst, MakeUDClassNode);
     for (const int16_t kind : {kRefQueue, kRefNotifier})
-        err = err ? err : printer->RegisterRefnumNodeCreationFunctor(kind, MakeMechNode);
+        err = err ? err : printer->RegisterRefnumNodeCreationFunctor(RefnumKind(kind), MakeMechNode);
     return err;
 }
 

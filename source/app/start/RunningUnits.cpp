@@ -15,7 +15,7 @@ static bool Waits(const DSHeader& header, const QElement& clump)
 static void TellOf(const Gexon& unit)
 {
     const DSHeader* const header = unit.m_execution.dataBlock ? unit.m_execution.dataBlock->Header() : nullptr;
-    const uint32_t state = unit.m_execution.GetKQExecState();
+    const KQExecState state = unit.m_execution.GetKQExecState();
     if (!header || (!HasOwnRun(state) && state != kKQSuspended))
         return;
     std::string waiting;

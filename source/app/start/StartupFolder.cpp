@@ -57,7 +57,7 @@ static MgErr LoadUnit(const PathRef& path, JQContext* context)
 
 static MgErr LoadAll(const PathRef& place, JQContext* context)
 {
-    const int32_t kind = FExists(&place);
+    const FileExistence kind = FExists(&place);
     if (kind == kNothingThere)
         return kNoErr;
     std::vector<FolderEntry> entries;

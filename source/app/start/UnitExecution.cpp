@@ -21,13 +21,13 @@
 #include "services/events/EventRegistrations.h"
 #include "services/events/EventService.h"
 
-template <int32_t code> static void Handle(const uint32_t args[8]) { HandleExecEvent(code, args); }
+template <CodeEvent code> static void Handle(const uint32_t args[8]) { HandleExecEvent(code, args); }
 
 struct EventHandler {
-    int32_t code;
+    CodeEvent code;
     CodeHandler handler;
 };
-template <int32_t code> static constexpr EventHandler kHandler = {code, Handle<code>};
+template <CodeEvent code> static constexpr EventHandler kHandler = {code, Handle<code>};
 static constexpr EventHandler kHandlers[] = {
     kHandler<kPanelOpenEvent>, kHandler<kPanelCloseEvent>, kHandler<kPanelLateCloseEvent>, kHandler<kKQDoneEvent>, kHandler<kPanelWaitEvent>,
     kHandler<kErrorStopEvent>, kHandler<kRunStateEvent>, kHandler<kSubKQCallEvent>, kHandler<kStepDoneEvent>,
@@ -48,18 +48,18 @@ static struct : IObjMgrImports {
         VForgetRecord(refnum);
         IVIForgetRecord(refnum);
     }
-    int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) override { return RTSetCleanupProc(proc, refnum, mode); }
-    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) override { return RTSetCleanupProcWithKQ(proc, refnum, mode); }
+    int32_t SetCleanupProc(void (*proc)(void*), void* refnum, int32_t mode) override { return RTSetCleanupProc(proc, refnum, CleanupMode(mode)); }
+    int32_t SetCleanupProcWithKQ(void (*proc)(void*, Gexon*), void* refnum, int32_t mode) override { return RTSetCleanupProcWithKQ(proc, refnum, CleanupMode(mode)); }
     Gexon* GetRunningTopLevelUnit() override
     {
         const QElement* const clump = GetCurrentQElement();
         DataSpace* const top = clump && clump->dataSpace ? FindTopLevelDataSpace(clump->dataSpace->owner, false, nullptr) : nullptr;
         return top ? top->Header()->unit : nullptr;
     }
-    bool ShouldGenerateEvent(int16_t kind, uint32_t code, RefObject** sender) override { return gEventOracle.ShouldGenerateEvent({uint32_t(kind), code, 0}, sender); }
-    void CreateAndOccurEvent(uint32_t time, int16_t kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) override
+    bool ShouldGenerateEvent(RefnumKind kind, uint32_t code, RefObject** sender) override { return gEventOracle.ShouldGenerateEvent({EventSource(uint32_t(kind)), code, 0}, sender); }
+    void CreateAndOccurEvent(uint32_t time, RefnumKind kind, uint32_t code, void* data, uint32_t session, const TDR& type, RefObject* sender) override
     {
-        (void)::CreateAndOccurEvent(time, uint32_t(kind), code, data, session, TDRCluster(type), sender);  // those who waited may be gone
+        (void)::CreateAndOccurEvent(time, EventSource(uint32_t(kind)), code, data, session, TDRCluster(type), sender);  // those who waited may be gone
     }
     MgErr FlushPendingUDRefnumEvents(RefObject* refnum) override { return gEventOracle.FlushPendingUDRefnumEvents(refnum); }
     std::vector<uint32_t> GetUDRefnumEvents(const RefObject* refnum) override { return ::GetUDRefnumEvents(refnum); }

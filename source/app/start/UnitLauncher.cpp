@@ -150,7 +150,7 @@ static bool StillWaits() { return !Waiting().empty() && WaitsForDebugger(); }
 static void RunWithoutDebugger()
 {
     for (Gexon* const unit : std::vector<Gexon*>(Waiting()))
-        (void)ContextRunKQ(unit, 0, 1, 0);  // unless somebody runs it just now
+        (void)ContextRunKQ(unit, 0, true, 0);  // unless somebody runs it just now
 }
 
 // The unit itself, or those of an archive that say so.
@@ -225,7 +225,7 @@ MgErr UnitLauncher::RunLoadedUnits()
     for (Gexon* unit = gAutoLaunchKQsJQContext->FirstKQ(); unit; unit = unit->m_testSet.next) {
         if (!IsTopLevel(unit))
             continue;
-        const uint32_t state = unit->m_execution.GetKQExecState();
+        const KQExecState state = unit->m_execution.GetKQExecState();
         if (!state) {
             DBG_REPORT(kDPrintf, "Error in Loading " << unit->m_identity.GetDelimitedName().c_str());
             PostPurgeTSEvt();
@@ -235,7 +235,7 @@ MgErr UnitLauncher::RunLoadedUnits()
             toRun.push_back(unit);
     }
     for (Gexon* unit : toRun)
-        if (const MgErr err = ContextRunKQ(unit, 0, 0, 0))
+        if (const MgErr err = ContextRunKQ(unit, 0, false, 0))
             DBG_REPORT(kDPrintf, unit->m_identity << " did not start, error " << err);
     return kNoErr;
 }

@@ -75,7 +75,7 @@ template <class Ref> static MgErr UnFlattenClassRef(JQDataReader* reader, LinkOb
                                << (found->GetRefee() ? found->GetRefee()->Identity().GetDelimitedName().c_str() : "") << ")");
         return kNoErr;
     }
-    return LinkRef::CompleteCreation(new Ref(api, static_cast<KQLinkObj*>(refer), info.cache), load, 0);
+    return LinkRef::CompleteCreation(new Ref(api, static_cast<KQLinkObj*>(refer), info.cache), load, false);
 }
 
 std::span<const LinkRefKind> ClassLinkRefKinds()

@@ -36,7 +36,7 @@ bool KQToUDClassAPILinkRef::RefreshAPIAccess()
     if (!m_refee)
         return false;
     const bool before = m_cache.mayAccess;
-    const int32_t result = JQLibrary::CheckForAccessControllingLibraryRestrictions(m_refer, m_refee);
+    const AccessResult result = JQLibrary::CheckForAccessControllingLibraryRestrictions(m_refer, m_refee);
     if (result <= kDeniedWrongFriendGUID)  // beyond, nobody knows
         m_cache.mayAccess = result == kMayUse;
     return m_cache.mayAccess != before;

@@ -39,7 +39,7 @@ MgErr UDClassLibToKQLinkRef::RefeeAccessScopeChanged()
 MemberKQItem* UDClassLibToMemberKQLinkRef::GetMember() const { return static_cast<MemberKQItem*>(GetReferItem()); }
 const MemberFacts& UDClassLibToMemberKQLinkRef::Facts() const { return GetMember()->Facts(); }
 constexpr InvokeUsage kMemberUsages[] = {kAPIMethod, kAPIStaticRead, kAPIStaticWrite, kAPIDispatchedRead, kAPIDispatchedWrite};
-static int32_t ListOf(bool isStatic) { return isStatic ? UDClassLibrary::kStaticMembers : UDClassLibrary::kDynamicMembers; }
+static UDClassLibrary::MemberList ListOf(bool isStatic) { return isStatic ? UDClassLibrary::kStaticMembers : UDClassLibrary::kDynamicMembers; }
 
 std::vector<InvokeUsage> UDClassLibToMemberKQLinkRef::GetUsageForLinkRef() const
 {

@@ -27,7 +27,7 @@ UDClassAPILinkObj::~UDClassAPILinkObj()
 
 LinkObj* UDClassAPILinkObj::GetRealLinkObj() { return m_library; }
 
-int32_t UDClassAPILinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
 {
     if (type != kAccessLibrary)
         return AliasLinkObj::CheckContainingLibrary(type, library, identity);
@@ -170,7 +170,7 @@ template <class Ref> static Ref* FindOrCreateAPIRef(MgErr* err, UDClassAPILinkOb
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false))
         return static_cast<Ref*>(found);
     Ref* const ref = new Ref(refee, refer);
-    *err = LinkRef::CompleteCreation(ref, load, 0);
+    *err = LinkRef::CompleteCreation(ref, load, false);
     return ref;
 }
 

@@ -44,7 +44,7 @@ public:
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override;
     LinkObj* GetRealLinkObjForErrReport() override { return this; }
-    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     bool Purge(int32_t direct, int32_t second) override;
     MgErr RemoveRecurse() override;
     bool HasConsentToPurge() override;

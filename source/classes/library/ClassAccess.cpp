@@ -6,7 +6,7 @@
 #include "linker/graph/LoadState.h"
 #include "units/Gexon.h"
 
-int32_t UDClassLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
+AccessResult UDClassLibrary::CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const
 {
     if (scope == LibraryItem::kPublic || scope == LibraryItem::kPrivate || scope == LibraryItem::kCommunity)
         return JQLibrary::CheckAccessScope(scope, caller);
@@ -28,11 +28,11 @@ bool UDClassLibrary::IsGestatingChildOf(const UDClassLibrary& library)
            (m_gestationParent.CompareLastPart(library.Identity()) == 0 && m_gestationParent.GetName().GetNumParts() == 1);
 }
 
-int32_t UDClassLibrary::CheckProtectedAccess(const LinkObj* caller) const
+AccessResult UDClassLibrary::CheckProtectedAccess(const LinkObj* caller) const
 {
     if (!caller)
         return kDeniedPrivate;
-    int32_t result = JQLibrary::CheckAccessScope(LibraryItem::kPrivate, caller);
+    AccessResult result = JQLibrary::CheckAccessScope(LibraryItem::kPrivate, caller);
     if (result == kDeniedPrivate)
         result = kDeniedProtected;
     std::vector<UDClassLibrary*> children = const_cast<UDClassLibrary*>(this)->ChildLibraries();
@@ -45,9 +45,9 @@ int32_t UDClassLibrary::CheckProtectedAccess(const LinkObj* caller) const
     return result;
 }
 
-int32_t UDClassLibrary::GetScopeOfAccessControlledItem(const LinkObj& item)
+JQLibrary::ItemPosition UDClassLibrary::GetScopeOfAccessControlledItem(const LinkObj& item)
 {
-    constexpr int32_t kAPIWithoutScope = 4;
+    constexpr JQLibrary::ItemPosition kAPIWithoutScope = JQLibrary::ItemPosition(4);
     if (!item.InheritsFrom(UDClassAPILinkObj::kType))
         return JQLibrary::GetScopeOfAccessControlledItem(item);
     const auto& api = static_cast<const UDClassAPILinkObj&>(item);

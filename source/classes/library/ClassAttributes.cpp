@@ -49,7 +49,7 @@ MgErr UDClassLibrary::LoadAttribute(const std::string& name, const JqVariant& va
                 continue;
             const MgErr err = ReadBool(value, &isSet);
             if (!err)
-                isSet ? SetClassFlags(flag) : ClearClassFlags(flag);
+                isSet ? SetClassFlags(UDClassLibFlag(flag)) : ClearClassFlags(UDClassLibFlag(flag));
             return err;
         }
         if (name == "FQ.JQClass.Geneology") {

@@ -122,7 +122,7 @@ MgErr UDClassLibrary::CreateInheritsRef(const LinkIdentity& parent, LoadState* l
 {
     auto* const ref = new UDClassLibInheritsLinkRef(parent, this);
     const LinkRefWatcher watcher(ref);
-    const MgErr err = LinkRef::CompleteCreation(ref, load, 0);
+    const MgErr err = LinkRef::CompleteCreation(ref, load, false);
     return err || !watcher.Get() ? err : ref->PossiblyLoadRefeeIfReferComplete(load);
 }
 

@@ -48,7 +48,7 @@ bool MayInheritFrom(const UDClassLibrary& library, UDClassLibrary& parent)
     JQLibrary* const container = parent.GetContainingLibrary(LinkObj::kAccessLibrary);
     if (!container)
         return true;
-    const int32_t position = container->GetScopeOfAccessControlledItem(parent);
+    const JQLibrary::ItemPosition position = container->GetScopeOfAccessControlledItem(parent);
     return position < JQLibrary::kPublicItem || position > JQLibrary::kCommunityItem || IsAllowed(container->CheckPositionAccess(position, &library));
 }
 

@@ -28,7 +28,7 @@ void UDClassLibrary::ReplaceAllWithPlaceHolder(OMUDClass* cls, bool keep)
     }
     constexpr int32_t kByPlaceholder = 1;
     OMUDClass* made = nullptr;
-    const MgErr err = OMUDClassMgr::MMgr->SummonZombie(cls, kByPlaceholder, nullptr, nullptr, nullptr, &made);
+    const MgErr err = OMUDClassMgr::MMgr->SummonZombie(cls, OMUDClassMgr::SummonMode(kByPlaceholder), nullptr, nullptr, nullptr, &made);
     const FoundClass placeholder(made);
     if (err || !made || !made->IsPlaceholder()) {
         DBG_REPORT(kDAbort, "placeHolderUDClassPtr is not a placeholder class.");

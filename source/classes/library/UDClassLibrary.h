@@ -7,6 +7,7 @@
 #include "classes/library/ClassAPIs.h"
 #include "classes/library/ClassCreation.h"
 #include "classes/library/ClassDependencies.h"
+#include "core/Flags.h"
 #include "libraries/JQLibrary.h"
 #include <array>
 
@@ -32,6 +33,7 @@ enum UDClassLibFlag : uint32_t {
     kClassLoadsRefees = 0x20000,
     kClassIncomplete = 0x40000,        // until a load ends that had memory for all of it
 };
+FLAGS(UDClassLibFlag)
 
 class UDClassLibrary final : public JQLibrary {
 public:
@@ -48,9 +50,9 @@ public:
     const ClassDependencies& Dependencies() const { return m_dependencies; }
 
     // -- Flags and what its file says
-    bool HasClassFlags(uint32_t anyOf) const { return m_classFlags & anyOf; }
-    void SetClassFlags(uint32_t flags) { m_classFlags |= flags; }
-    void ClearClassFlags(uint32_t flags) { m_classFlags &= ~flags; }
+    bool HasClassFlags(UDClassLibFlag anyOf) const { return m_classFlags & anyOf; }
+    void SetClassFlags(UDClassLibFlag flags) { m_classFlags |= flags; }
+    void ClearClassFlags(UDClassLibFlag flags) { m_classFlags &= ~flags; }
     void SetReservedFlag(bool on);  // of its link object
     const std::string& FlattenedPrivateDataCTL() const { return m_privateDataImage; }  // a unit file; empty: it has none
     bool IsClassNameVisibleInProbe() const { return m_isNameVisibleInProbe; }
@@ -103,8 +105,8 @@ public:
     bool ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const override;
     std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err) override;
     std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err) override;
-    int32_t CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const override;
-    int32_t GetScopeOfAccessControlledItem(const LinkObj& item) override;
+    AccessResult CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const override;
+    JQLibrary::ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item) override;
 
     // -- LinkObj
     bool InheritsFrom(QuadChar type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
@@ -136,7 +138,7 @@ private:
     void AddWhoStaysWith(std::set<UDClassLibrary*>* libraries);
     static std::set<UDClassLibrary*>& GestationSet();  // of the libraries that look for their parents
     bool IsGestatingChildOf(const UDClassLibrary& library);
-    int32_t CheckProtectedAccess(const LinkObj* caller) const;
+    AccessResult CheckProtectedAccess(const LinkObj* caller) const;
 
     LinkRef* FirstRefOfType(QuadChar type) const;
     MgErr RemoveCore(bool recurse);
@@ -148,7 +150,7 @@ private:
     ClassAPIs m_apis{this};
     ClassCreation m_creation{this};
     ClassDependencies m_dependencies{this};
-    uint32_t m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable | kClassIncomplete;
+    UDClassLibFlag m_classFlags = kClassNeedsRetest | kClassNotPatched | kClassNotAvailable | kClassIncomplete;
     std::array<std::vector<LinkIdentity>, kMemberLists> m_members;
     Gexon* m_privateDataUnit = nullptr;
     std::string m_privateDataImage;

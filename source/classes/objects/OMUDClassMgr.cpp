@@ -164,7 +164,7 @@ static void Give(OMUDClass* cls, OMUDClass** out)
 
 static bool IsUltimateName(const QualifiedName& name) { return name.GetNumParts() == 1 && name.GetLastPart() == g_kUltBaseClassLinkNameC; }
 
-bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup)
+bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup)
 {
     OMUDClassMgr* const manager = OMUDClassMgr::MMgr;
     if (!manager)
@@ -177,7 +177,7 @@ bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDCl
     return true;
 }
 
-bool OMUDClassMgr::FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, int32_t lookup)
+bool OMUDClassMgr::FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, ClassLookup lookup)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     TDUDClassInstDAZuImp::KnownClass& known = id.Known();
@@ -216,7 +216,7 @@ void FoundClassDeletor::operator()(OMUDClass* cls) const
         cls->Release();
 }
 
-MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup)
+MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup)
 {
     *found = nullptr;
     if (lookup == 4) {
@@ -228,7 +228,7 @@ MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDCla
     return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(name, context, found) : kNotFoundErr;
 }
 
-MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, int32_t lookup)
+MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, ClassLookup lookup)
 {
     *found = nullptr;
     const JQContext* const own = id ? id->GetContext() : nullptr;
@@ -241,7 +241,7 @@ MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OM
     return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, context, found, lookup);
 }
 
-MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, int32_t lookup)
+MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, ClassLookup lookup)
 {
     return AddOrGetClass(ClassIdOf(type), context, found, lookup);
 }
@@ -391,7 +391,7 @@ static MgErr LoadClassOf(const LinkIdentity& identity, UDClassLibrary** library)
     return err;
 }
 
-MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
 {
     if (mode == kByClass && !library) {
         const MgErr err = LoadClassOf(identity, &library);
@@ -406,7 +406,7 @@ MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, int32_t mode, const L
     return AddPlaceholderClass(identity, control, made);
 }
 
-MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
 {
     if (!old || !made) {
         DBG_REPORT(kDWarn, "Do not pass NULL to SummonZombie");

@@ -29,7 +29,7 @@ public:
 
     ~OMUDClassMgr() override;
     MgErr Init() override;
-    bool EqualsKind(int16_t kind) const override { return kind == kRefUDClassInst; }
+    bool EqualsKind(RefnumKind kind) const override { return kind == kRefUDClassInst; }
     bool EqualsKind(const TDROMId& id) const override { return EqualsKind(id.GetKind()); }
     bool ProviderExists(const TDROMId&, const JQContext*) override { return !Init(); }
     OMClass* DAZuExists(const TDROMId& id, const JQContext* context) override;
@@ -40,7 +40,7 @@ public:
     bool IsParent(const TDROMId& ancestor, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
-    [[nodiscard]] MgErr SummonZombie(OMUDClass* old, int32_t mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+    [[nodiscard]] MgErr SummonZombie(OMUDClass* old, SummonMode mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
     // Data that waited for a class of that name are of this one from now on.
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
@@ -49,7 +49,7 @@ public:
 
     // As FindClassByName. Ids remember what was found, since every value that is read, copied or made asks for the class of its
     // type.
-    static bool FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, int32_t lookup);
+    static bool FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, ClassLookup lookup);
 
     static void RemoveUnused(OMUDClass* cls);  // unless somebody else has it, or values of it. Takes the caller's reference
 
@@ -59,7 +59,7 @@ private:
     friend MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
     friend MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);
     friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
-    friend bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
+    friend bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
 
     // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
     struct Construction {
@@ -82,7 +82,7 @@ private:
     enum Wanted : bool { kAnyClass, kPlaceholder };
     OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
-    MgErr MakeSuccessor(UDClassLibrary* library, int32_t mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
+    MgErr MakeSuccessor(UDClassLibrary* library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 
     // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
     // classes; it goes on when another manager follows.
@@ -105,12 +105,12 @@ struct FoundClassDeletor {
 using FoundClass = AutoRelease<OMUDClass, FoundClassDeletor>;
 
 OMUDClass* UltimateBaseClass();  // without a reference for the caller
-bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
+bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
 MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found);  // always kNoErr; without a class *found stays
-[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, int32_t lookup);
+[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
 // A null id is one of no class.
-[[nodiscard]] MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, int32_t lookup);
-[[nodiscard]] MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, int32_t lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, ClassLookup lookup);
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
 // Gives the class itself if somebody has loaded it meanwhile.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);

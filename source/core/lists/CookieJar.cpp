@@ -303,7 +303,7 @@ MgErr CookieList::Resize(int32_t count)
     return err;
 }
 
-MgErr BaseCookieJar::Create(uint32_t infoSize, int32_t refCounted)
+MgErr BaseCookieJar::Create(uint32_t infoSize, bool refCounted)
 {
     m_jar = MCNewJarEx(infoSize, refCounted);
     return m_jar ? kNoErr : kMemErr;

@@ -70,7 +70,7 @@ public:
     BaseCookieJar(const BaseCookieJar&) = delete;
     BaseCookieJar& operator=(const BaseCookieJar&) = delete;
 
-    [[nodiscard]] MgErr Create(uint32_t infoSize, int32_t refCounted);  // kMemErr
+    [[nodiscard]] MgErr Create(uint32_t infoSize, bool refCounted);  // kMemErr
     MgErr Dispose();
     bool IsValid() const { return m_jar != nullptr; }
     MCJar GetJar() const { return m_jar; }

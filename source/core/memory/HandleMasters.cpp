@@ -28,16 +28,16 @@ class ZoneLock {
 public:
     ZoneLock()
     {
-        Tell(0);
+        Tell(false);
         ThMutexAcquire(gMemoryRights);
-        Tell(1);
+        Tell(true);
     }
     ~ZoneLock() { ThMutexRelease(gMemoryRights); }
     ZoneLock(const ZoneLock&) = delete;
     ZoneLock& operator=(const ZoneLock&) = delete;
 
 private:
-    static void Tell(int32_t held)
+    static void Tell(bool held)
     {
         if (const MemMutexAccessProc proc = gMemMutexAccessProc.load(std::memory_order_relaxed))
             proc(held);

@@ -3,7 +3,7 @@
 #include "core/threads/ThMutex.h"
 #include <algorithm>
 
-void ProtectedCopy64(uint32_t* local, uint32_t* shared, int32_t write, ThMutex lock)
+void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, ThMutex lock)
 {
     ThMutexHolder holder(lock);
     std::copy_n(write ? local : shared, 2, write ? shared : local);

@@ -36,7 +36,7 @@ template <class T> int32_t AtomicCompareAndSwapPtr(T** word, std::type_identity_
 }
 
 // Copies two words under the lock: into shared when write is set, else out of it.
-void ProtectedCopy64(uint32_t* local, uint32_t* shared, int32_t write, ThMutexRec* lock);
+void ProtectedCopy64(uint32_t* local, uint32_t* shared, bool write, ThMutexRec* lock);
 
 // An acquiring load with a fence of its own: the compiler's form ends the processor's look-ahead, and takes the emulator out of its
 // translated code.

@@ -203,9 +203,9 @@ int32_t ThThreadGetIndex(ThThread thread)
     return kMaxThreads;
 }
 
-MgErr ThThreadSetPriority(ThThread thread, int32_t level)
+MgErr ThThreadSetPriority(ThThread thread, ThPriority level)
 {
-    if (!IsThread(thread) || level < 0 || level >= kLevelCount) {
+    if (!IsThread(thread) || level < kThBackground || level >= kLevelCount) {
         DBG_REPORT(kDWarn, "bad argument to ThThreadSetPriority()");
         return kNoErr;
     }
@@ -222,25 +222,25 @@ MgErr ThThreadSetPriority(ThThread thread, int32_t level)
     return kNoErr;
 }
 
-int32_t ThThreadGetPriority(ThThread thread)
+ThPriority ThThreadGetPriority(ThThread thread)
 {
     if (!IsThread(thread))
-        return 0;
+        return kThBackground;
     int32_t priority;
     if (taskPriorityGet(thread->sysThread, &priority)) {
         DBG_REPORT(kDWarn, "GettingPriority: id = " << thread->sysThread << ", syserr = " << errnoGet());
-        return 0;
+        return kThBackground;
     }
     auto level = std::ranges::find_if(gSystemPriorities, [priority](int32_t system) { return system <= priority; });
     if (level != std::end(gSystemPriorities))
-        return level - gSystemPriorities;
+        return ThPriority(level - gSystemPriorities);
     DBG_REPORT(kDWarn, "priority is too high");
-    return 0;
+    return kThBackground;
 }
 
-MgErr ThSetSystemPriority(int32_t level, const int32_t* newPriority, int32_t* oldPriority)
+MgErr ThSetSystemPriority(ThPriority level, const int32_t* newPriority, int32_t* oldPriority)
 {
-    if (level < 0 || level >= kLevelCount)
+    if (level < kThBackground || level >= kLevelCount)
         return kArgErr;
     if (oldPriority)
         *oldPriority = gSystemPriorities[level];

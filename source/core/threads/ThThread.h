@@ -36,9 +36,9 @@ ThThread ThThreadGetCurrent();  // null on a task that is neither ours nor adopt
 bool ThIsStartUpThread();
 int32_t ThThreadGetIndex(ThThread thread);  // null: the calling thread's; 2048: none
 
-MgErr ThThreadSetPriority(ThThread thread, int32_t level);
-int32_t ThThreadGetPriority(ThThread thread);
-MgErr ThSetSystemPriority(int32_t level, const int32_t* newPriority, int32_t* oldPriority);
+MgErr ThThreadSetPriority(ThThread thread, ThPriority level);
+ThPriority ThThreadGetPriority(ThThread thread);
+MgErr ThSetSystemPriority(ThPriority level, const int32_t* newPriority, int32_t* oldPriority);
 void ThThreadSetUserData(ThThread thread, void* data, QuadChar kind);
 QuadChar ThThreadGetUserData(ThThread thread, void** data);
 // The calling thread's, if it is of that kind; else null. Inline, because each call of a sub-unit asks.

@@ -5,7 +5,7 @@ TimerImports gTimerImports;
 
 bool IsHardWaitVeryHigh() { return gTimerImports.hardWaitVeryHigh && gTimerImports.hardWaitVeryHigh(); }
 
-int32_t TimerThreadPriority()
+ThPriority TimerThreadPriority()
 {
     if (IsHardWaitVeryHigh())
         return kThHigh;

@@ -2,6 +2,7 @@
 // it starts the occurrence manager; a null function leaves the default.
 #pragma once
 #include "core/Types.h"
+#include "core/threads/ThThread.h"
 
 struct TimerImports {
     int32_t (*hardWaitVeryHigh)();      // default 0
@@ -12,4 +13,4 @@ extern TimerImports gTimerImports;
 
 // Where those settings put the occurrence timer and the countdown ticker.
 bool IsHardWaitVeryHigh();
-int32_t TimerThreadPriority();
+ThPriority TimerThreadPriority();

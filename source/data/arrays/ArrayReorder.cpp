@@ -132,7 +132,7 @@ MgErr TransposeArray(UHandle array, int32_t eltSize)
     return kNoErr;
 }
 
-static MgErr TransposeMatrix(UHandle* matrix, int32_t typeCode, int32_t eltSize)
+static MgErr TransposeMatrix(UHandle* matrix, TDTypeCode typeCode, int32_t eltSize)
 {
     if (!matrix)
         return kNoErr;

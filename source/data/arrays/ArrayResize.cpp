@@ -147,7 +147,7 @@ MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, ui
 
 // Numbers
 
-MgErr NumericArrayResize(int32_t typeCode, int32_t dimensions, UHandle* array, uint32_t count)
+MgErr NumericArrayResize(TDTypeCode typeCode, int32_t dimensions, UHandle* array, uint32_t count)
 {
     const uint32_t eltSize = IsBasicNumericCode(typeCode) ? NumSize(typeCode) : 0;
     if (!eltSize || !IsDimensionCount(dimensions))

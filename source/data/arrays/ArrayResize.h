@@ -23,7 +23,7 @@ MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, ui
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize);
 
 // Numbers by their type code, with or without its attribute. The sizes are the caller's; no block is ever disposed of.
-MgErr NumericArrayResize(int32_t typeCode, int32_t dimensions, UHandle* array, uint32_t count);
+MgErr NumericArrayResize(TDTypeCode typeCode, int32_t dimensions, UHandle* array, uint32_t count);
 
 // Elements of any type, by the entry of a type map: those cut off are released, new ones get their default value where
 // zeros are none. The first two leave the sizes to the caller.

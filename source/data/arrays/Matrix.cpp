@@ -6,8 +6,8 @@
 #include <limits>
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
-template <class T> constexpr int32_t kCodeOf = kTCFloat64;
-template <> constexpr int32_t kCodeOf<ComplexF64> = kTCComplex128;
+template <class T> constexpr TDTypeCode kCodeOf = kTCFloat64;
+template <> constexpr TDTypeCode kCodeOf<ComplexF64> = kTCComplex128;
 template <class T> constexpr T kNotANumber = kNaN;
 template <> constexpr ComplexF64 kNotANumber<ComplexF64> = {kNaN, kNaN};
 

@@ -59,6 +59,7 @@ static void ConvertSubKinds(const FlatTD& record)
         return ConvertSubKindsOfParts(FlatFields(record), 1);
     case kTCTypedef:
         return ConvertSubKinds(SkipTypedefs(record));
+    default: break;
     }
 }
 

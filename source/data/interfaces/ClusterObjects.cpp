@@ -8,7 +8,7 @@
 #include <vector>
 
 // What callers may have as plain bytes.
-static bool IsScalar(int32_t typeCode)
+static bool IsScalar(TDTypeCode typeCode)
 {
     return (kTCInt8 <= typeCode && typeCode <= kTCFloatExt) || (kTCEnumUInt8 <= typeCode && typeCode <= kTCEnumUInt32) ||
            typeCode == kTCBoolean || typeCode == kTCBooleanU16;

@@ -16,7 +16,7 @@ static MgErr FindKind(IJQTypeDescriptor* type, int16_t* typeCode)
     if (const MgErr err = type->GetTypeCode(typeCode))
         return err;
     const int16_t code = *typeCode;
-    const _GUID* const kind = TypeInterfaceOf(code);
+    const _GUID* const kind = TypeInterfaceOf(TDTypeCode(code));
     if (!kind) {
         DBG_REPORT(kDWarnInternal, "JQDataInterfaceFactory : Unable to Handle Type Code = " << code);
         return kNotImplementedErr;
@@ -28,7 +28,7 @@ static MgErr FindKind(IJQTypeDescriptor* type, int16_t* typeCode)
     return err;
 }
 
-MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, int32_t mode, int32_t resizable, IJQData** object)
+MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, DataObjectMode mode, bool resizable, IJQData** object)
 {
     if (!object || !type)
         return kArgErr;
@@ -52,7 +52,7 @@ MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, int32_t mode,
     return JQNumericInterfaceFactory(code, type, datum, makeCopy, object);
 }
 
-MgErr JQDataInterfaceFactory(const TDR& type, void* datum, int32_t mode, int32_t resizable, IJQData** object)
+MgErr JQDataInterfaceFactory(const TDR& type, void* datum, DataObjectMode mode, bool resizable, IJQData** object)
 {
     if (!object)
         return kArgErr;

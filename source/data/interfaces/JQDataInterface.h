@@ -217,8 +217,8 @@ enum DataObjectMode : int32_t {
 
 // Datum: for strings and arrays the slot of the handle. Resizable: for arrays.
 // kNotImplementedErr: no objects for this type. kFailureErr: a type object that isn't the engine's own.
-[[nodiscard]] MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, int32_t mode, int32_t resizable, IJQData** object);
-[[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, void* datum, int32_t mode, int32_t resizable, IJQData** object);
+[[nodiscard]] MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, void* datum, DataObjectMode mode, bool resizable, IJQData** object);
+[[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, void* datum, DataObjectMode mode, bool resizable, IJQData** object);
 [[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
 
 // The type behind a type object. kFailureErr: none, or an object from outside.

@@ -65,7 +65,7 @@ static MakeProc MakerOf(int16_t typeCode)
 #undef MAKER
     static_assert(std::size(kMakers) == kTCComplexExt);
     const bool isEnum = kTCEnumUInt8 <= typeCode && typeCode <= kTCEnumUInt32;
-    const int32_t plain = isEnum ? typeCode - kTCWithAttribute : typeCode;
+    const TDTypeCode plain = isEnum ? TDTypeCode(typeCode - kTCWithAttribute) : TDTypeCode(typeCode);
     return kTCInt8 <= plain && plain <= kTCComplexExt ? kMakers[plain - 1] : nullptr;
 }
 

@@ -116,7 +116,7 @@ public:
     {
         if (!code)
             return kArgErr;
-        const int32_t typeCode = m_tdr.GetTypeCode();
+        const TDTypeCode typeCode = m_tdr.GetTypeCode();
         const bool isPlain = kTCInt8 <= typeCode && typeCode <= kTCComplexExt;
         *code = isPlain ? NumericInterfaceCode(typeCode) : kNoNumericCode;
         return isPlain ? kNoErr : kArgErr;
@@ -218,7 +218,7 @@ MgErr GetTDRFromTypeDescriptor(IJQTypeDescriptor* object, TDR* type)
     return kNoErr;
 }
 
-const _GUID* TypeInterfaceOf(int32_t typeCode)
+const _GUID* TypeInterfaceOf(TDTypeCode typeCode)
 {
     if ((kTCInt8 <= typeCode && typeCode <= kTCComplexExt) || (kTCEnumUInt8 <= typeCode && typeCode <= kTCEnumUInt32))
         return &IID_IJQNumericTypeDescriptor;
@@ -233,6 +233,7 @@ const _GUID* TypeInterfaceOf(int32_t typeCode)
         return &IID_IJQArrayTypeDescriptor;
     case kTCCluster:
         return &IID_IJQClusterTypeDescriptor;
+    default: break;
     }
     return nullptr;
 }

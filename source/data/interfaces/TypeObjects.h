@@ -7,4 +7,4 @@
 // type could be anything.
 const TDR* FindTDR(IJQTypeDescriptor* object);
 // The interface that the object for a type code has; null: there are no such objects.
-const _GUID* TypeInterfaceOf(int32_t typeCode);
+const _GUID* TypeInterfaceOf(TDTypeCode typeCode);

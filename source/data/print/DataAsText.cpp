@@ -59,7 +59,7 @@ private:
 void DataText::Number(const TDR& type, const void* data, int16_t format)
 {
     char buffer[255];
-    m_text.append(buffer, NumToTextEx(data, PlainTypeCode(type.GetTypeCode()), &format, buffer, sizeof buffer, '.'));
+    m_text.append(buffer, NumToTextEx(data, NumType(PlainTypeCode(type.GetTypeCode())), &format, buffer, sizeof buffer, '.'));
     if (type.HasUnits())
         m_text += " " + UnitsToString(type);
 }
@@ -228,7 +228,7 @@ void DataText::Append(const TDR& type, const void* data, int32_t depth)
     if (type.HasEnum())
         return Enum(type, data);
     if (IsBasicNumericCode(code))
-        return Number(type, data, code != PlainTypeCode(code) ? kScientific : type.IsInteger() ? kDecimal : kEngineering);
+        return Number(type, data, code != PlainTypeCode(TDTypeCode(code)) ? kScientific : type.IsInteger() ? kDecimal : kEngineering);
     switch (code) {
     case kTCBoolean: m_text += *static_cast<const uint8_t*>(data) ? "TRUE" : "FALSE"; return;
     case kTCString: case kTCTag: case kTCSubString: return Text(type, data);

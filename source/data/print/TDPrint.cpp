@@ -35,12 +35,12 @@ TDPrint* TDPrint::GetSingletonInstance()
     return gSingleton.get();
 }
 
-MgErr TDPrint::RegisterRefnumNodeCreationFunctor(int16_t refnumKind, NodeCreationFunctor create)
+MgErr TDPrint::RegisterRefnumNodeCreationFunctor(RefnumKind refnumKind, NodeCreationFunctor create)
 {
     return m_refnumNodes.emplace(refnumKind, create).second ? kNoErr : kArgErr;
 }
 
-MgErr TDPrint::UnregisterRefnumNodeCreationFunctor(int16_t refnumKind) { return m_refnumNodes.erase(refnumKind) ? kNoErr : kArgErr; }
+MgErr TDPrint::UnregisterRefnumNodeCreationFunctor(RefnumKind refnumKind) { return m_refnumNodes.erase(refnumKind) ? kNoErr : kArgErr; }
 
 std::unique_ptr<Node> TDPrint::CreateNode(const TDR& type, const void* data) const
 {
@@ -52,6 +52,7 @@ std::unique_ptr<Node> TDPrint::CreateNode(const TDR& type, const void* data) con
     case kTCRefnum:
         if (const auto found = m_refnumNodes.find(TDRRefnum(type).GetDAZuKind()); found != m_refnumNodes.end())
             return found->second(type, data, this);
+    default: break;
     }
     return MakeUnknownNode(type, data, this);
 }

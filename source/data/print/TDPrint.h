@@ -1,6 +1,7 @@
 // The printer of typed data, which probes show. It is made at the start, before anybody prints, and changed only then.
 #pragma once
 #include "data/print/PrintNodes.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include <map>
 
 namespace TDP {
@@ -24,8 +25,8 @@ public:
     [[nodiscard]] MgErr ConvertToString(const TDR& type, const void* data, std::string* text, uint32_t budget) const;
 
     // Refnums of a kind that a component knows more about than their number. kArgErr: somebody does already, or nobody.
-    [[nodiscard]] MgErr RegisterRefnumNodeCreationFunctor(int16_t refnumKind, NodeCreationFunctor create);
-    MgErr UnregisterRefnumNodeCreationFunctor(int16_t refnumKind);
+    [[nodiscard]] MgErr RegisterRefnumNodeCreationFunctor(RefnumKind refnumKind, NodeCreationFunctor create);
+    MgErr UnregisterRefnumNodeCreationFunctor(RefnumKind refnumKind);
     // For all types without a node of their own; null: "<???>" for each.
     void SetUnknownTDRHandler(AppendTDRDescribedDataToStringFunctor handler) { m_unknownHandler = handler; }
     void ClearUnknownTDRHandler() { m_unknownHandler = nullptr; }

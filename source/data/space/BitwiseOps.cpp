@@ -66,7 +66,7 @@ bool HasRefnumBits(const TDR& type)
     return type.IsOccurrenceRef() || (name && std::ranges::find(kResources, name) != std::end(kResources));
 }
 
-int32_t PartBits(int32_t code) { return NumSize(code) * 4; }  // of one of the two numbers of a complex one
+int32_t PartBits(TDTypeCode code) { return NumSize(code) * 4; }  // of one of the two numbers of a complex one
 
 template <class Unsigned> uint64_t LoadAs(const void* datum)
 {
@@ -108,7 +108,7 @@ void FlattenExtended(const void* datum, Bits* bits)
     bits->Put(extended[1], 64);
 }
 
-void FlattenNumber(int32_t code, const void* datum, Bits* bits)
+void FlattenNumber(TDTypeCode code, const void* datum, Bits* bits)
 {
     const auto* const second = static_cast<const uint8_t*>(datum) + NumSize(code) / 2;
     if (code == kTCFloatExt)
@@ -141,10 +141,10 @@ void FlattenBytes(const uint8_t* bytes, int32_t count, Bits* bits)
 
 void Flatten(const TDR& type, const void* datum, Bits* bits)
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     if (IsBasicNumericCode(code))
         return FlattenNumber(PlainTypeCode(code), datum, bits);
-    switch (code) {
+    switch (int32_t(code)) {
     case kTCBoolean: return bits->Put(*static_cast<const uint8_t*>(datum) != 0, 1);
     case kTCBooleanU16: DBG_REPORT(kDWarnInternal, "can't flatten old-style boolean"); return;
     case kTCFixedPoint: {
@@ -180,7 +180,7 @@ void Flatten(const TDR& type, const void* datum, Bits* bits)
 
 void Unflatten(const TDR& type, Bits* bits, void* datum);
 
-void UnflattenNumber(int32_t code, Bits* bits, void* datum)
+void UnflattenNumber(TDTypeCode code, Bits* bits, void* datum)
 {
     if (code < kTCComplex64)
         return Store(bits->Get(NumSize(code) * 8), datum, NumSize(code) * 8);
@@ -226,7 +226,7 @@ void UnflattenArray(const TDR& type, Bits* bits, void* datum)
 
 void Unflatten(const TDR& type, Bits* bits, void* datum)
 {
-    const int32_t code = type.GetTypeCode(), plain = PlainTypeCode(code);
+    const TDTypeCode code = type.GetTypeCode(), plain = PlainTypeCode(code);
     if (IsBasicNumericCode(code) && plain != kTCFloatExt && plain != kTCComplexExt)
         return UnflattenNumber(plain, bits, datum);
     switch (code) {
@@ -250,6 +250,7 @@ void Unflatten(const TDR& type, Bits* bits, void* datum)
     }
     case kTCArray: return UnflattenArray(type, bits, datum);
     case kTCString: case kTCPict: case kTCTag: case kTCSubString: return OrThrow(type.ResetToDefaultData(datum));
+    default: break;
     }
     DBG_REPORT(kDWarnInternal, "Invalid Type for BitwiseOps::UnflattenData");
     OrThrow(kArgErr);

@@ -162,7 +162,7 @@ static int32_t CompareSubStrings(const SString& a, const SString& b) { return Pt
 
 int32_t Comparison::Compare(const TDR& type, const void* a, const void* b) const
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     switch (code) {
     case kTCVoid:
     case kTCVoidBlock:
@@ -201,6 +201,7 @@ int32_t Comparison::Compare(const TDR& type, const void* a, const void* b) const
         return CompareRefnums(type, a, b);
     case kTCExtData:
         return CompareVariants(type, flat);
+    default: break;
     }
     if (type.IsNumeric())
         return TDRNumeric(type).CompareData(a, b);

@@ -248,6 +248,7 @@ int32_t IsDefaultDefaultValue(const TDR& type, const void* datum)
     case kTCPolyKQ:
         DBG_REPORT(kDWarn, "IsDefaultDefaultValue?");
         return 1;
+    default: break;
     }
     const auto* const bytes = static_cast<const uint8_t*>(datum);
     return std::all_of(bytes, bytes + type.DataSize(), [](uint8_t byte) { return byte == 0; });

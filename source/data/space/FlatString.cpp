@@ -163,7 +163,7 @@ static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, int32_t asVie
 }
 
 MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                            int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, int32_t setReaderOption)
+                            int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, bool setReaderOption)
 {
     const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
     if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {

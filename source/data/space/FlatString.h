@@ -24,4 +24,4 @@ UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint
                                       int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView);
 [[nodiscard]] MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
                                           int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView,
-                                          int32_t setReaderOption);
+                                          bool setReaderOption);

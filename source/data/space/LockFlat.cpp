@@ -37,7 +37,7 @@ public:
 
     void Convert(const TDR& type, uint8_t* datum, uint8_t* copy)
     {
-        const int32_t code = type.GetTypeCode();
+        const TDTypeCode code = type.GetTypeCode();
         if (code == kTCPath || code == kTCPict || code == kTCJqVariant || code == kTCArrayInterface) {
             DBG_REPORT(kDWarn, (m_lock ? "LockFlat: bad type=" : "UnlockUnflat: bad type=") << DbgFmtHex(code, "0x%04x"));
             return;

@@ -40,7 +40,7 @@ MgErr TempDatum::Read(const TDR& type, LStrHandle flat, const JQContext* context
     return err;
 }
 
-int32_t TempDatum::Release(int32_t deflate)
+int32_t TempDatum::Release(bool deflate)
 {
     if (!m_data)
         return kArgErr;

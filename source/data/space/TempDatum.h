@@ -18,7 +18,7 @@ public:
     void* GetData() const { return m_data; }
     // With deflate also what the datum holds: without it, somebody else has taken that over. The bytes released;
     // kArgErr: there is none.
-    int32_t Release(int32_t deflate);
+    int32_t Release(bool deflate);
 
 private:
     static constexpr int32_t kInlineSize = 256;

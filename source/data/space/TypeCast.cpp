@@ -24,7 +24,7 @@
 // Kinds whose data are the same in memory and flattened, or are cast as if they were.
 static bool IsRaw(const TDR& type)
 {
-    const int32_t code = PlainTypeCode(type.GetTypeCode());
+    const TDTypeCode code = PlainTypeCode(type.GetTypeCode());
     return (code >= kTCInt8 && code <= kTCFloat64) || code == kTCBoolean || code == kTCFixedPoint || code == kTCRefnum;
 }
 static bool IsText(const TDR& type) { return type.IsStringBase() && !type.IsPath() && !type.IsSubType(); }
@@ -164,7 +164,7 @@ template <class T> static void ClampEnum(T* value, int32_t items)
         *value = items ? items - 1 : 0;
 }
 
-static void TypeCastClampEnum(int32_t code, void* datum, int32_t items)
+static void TypeCastClampEnum(TDTypeCode code, void* datum, int32_t items)
 {
     if (code == kTCEnumUInt32)
         ClampEnum(static_cast<uint32_t*>(datum), items);
@@ -190,7 +190,7 @@ static void KeepToType(const TDR& type, uint8_t* data, int32_t count)
     if (type.HasEnum()) {
         const int32_t items = TDRBasicNumeric(type).GetEnum().GetNumStrings();
         for (int32_t i = 0; i < count; i++)
-            TypeCastClampEnum(code, data + i * size, items);
+            TypeCastClampEnum(TDTypeCode(code), data + i * size, items);
     } else if (type.IsFixedPoint()) {
         const TDRNumeric number(type);
         for (int32_t i = 0; i < count; i++)

@@ -37,7 +37,7 @@ private:
         for (const UnitDefinition& unit : kUnits) {
             UnitConversion conversion;
             const char* cursor = unit.definition;
-            if (const int32_t err = cursor ? ParseUnitString(&cursor, &conversion, true, nullptr) : 0)
+            if (const UnitError err = cursor ? UnitError(ParseUnitString(&cursor, &conversion, true, nullptr)) : kUnitOk)
                 DBG_REPORT(kDWarn, "error " << err << " on unit conversion:" << unit.definition << " at #" << cursor);
             m_list.push_back(conversion);
         }
@@ -79,17 +79,17 @@ struct NamedUnit {
     bool IsKilogram() const { return !user && !std::strcmp(kUnits[index].symbol, "kg"); }
 };
 
-int32_t LexUserUnit(const char** cursor, NamedUnit* unit)
+UnitError LexUserUnit(const char** cursor, NamedUnit* unit)
 {
     const char* const digit = *cursor + 1;
     if (*digit < '1' || *digit > '9' || IsDigit(uint8_t(digit[1])))
         return kUnitUserErr;
     unit->user = '0' - *digit;
     *cursor = digit + 1;
-    return 0;
+    return kUnitOk;
 }
 
-int32_t LexUnitName(const char** cursor, NamedUnit* unit)
+UnitError LexUnitName(const char** cursor, NamedUnit* unit)
 {
     SkipBlanks(cursor);
     if (!**cursor)
@@ -105,7 +105,7 @@ int32_t LexUnitName(const char** cursor, NamedUnit* unit)
         }
     }
     *cursor += longest;
-    return longest ? 0 : int32_t(kUnitUnknownErr);
+    return longest ? kUnitOk : kUnitUnknownErr;
 }
 
 // "da" before "d". A dash may keep prefix and unit apart.
@@ -127,18 +127,18 @@ int32_t LexPrefix(const char** cursor)
 }
 
 // A name as it stands, else a prefix and a name.
-int32_t LexUnit(const char** cursor, NamedUnit* unit)
+UnitError LexUnit(const char** cursor, NamedUnit* unit)
 {
     SkipBlanks(cursor);
     const char* const start = *cursor;
-    const int32_t err = LexUnitName(cursor, unit);
+    const UnitError err = LexUnitName(cursor, unit);
     if (err != kUnitUnknownErr)
         return err;
     *cursor = start;
     unit->prefix = LexPrefix(cursor);
     const bool isUnit = unit->prefix && !LexUnitName(cursor, unit);
     if (isUnit && !unit->IsKilogram())
-        return 0;
+        return kUnitOk;
     *cursor = start;
     return kUnitUnknownErr;
 }
@@ -160,18 +160,18 @@ bool LexNumber(const char** cursor, double* number)
     return isNumber;
 }
 
-int32_t LexExponent(const char** cursor, int32_t* exponent)
+UnitError LexExponent(const char** cursor, int32_t* exponent)
 {
     *exponent = 1;
     const char* at = *cursor;
     SkipBlanks(&at);
     if (*at != '^')
-        return 0;
+        return kUnitOk;
     const uint8_t* const start = reinterpret_cast<const uint8_t*>(++at);
     const uint8_t* end = start;
     *exponent = StrToInt32Core(&end, int32_t(std::strlen(at)), iL, 10);
     *cursor = reinterpret_cast<const char*>(end);
-    return end == start || std::abs(int64_t(*exponent)) > kMaxExponent ? kUnitExponentErr : 0;
+    return end == start || std::abs(int64_t(*exponent)) > kMaxExponent ? kUnitExponentErr : kUnitOk;
 }
 
 class UnitParser {
@@ -179,13 +179,13 @@ public:
     UnitParser(const char** cursor, UnitConversion* conversion, bool allowNumbers)
         : m_cursor(cursor), m_to(*conversion), m_allowNumbers(allowNumbers)
     {}
-    int32_t Parse(int32_t* prefixPower);
+    UnitError Parse(int32_t* prefixPower);
 
 private:
-    int32_t ReadOperator();
-    int32_t ReadDivision();
+    UnitError ReadOperator();
+    UnitError ReadDivision();
     int32_t ReadUnit(int32_t* prefixPower);
-    int32_t AddDefined(const UnitConversion& unit, int32_t exponent);
+    UnitError AddDefined(const UnitConversion& unit, int32_t exponent);
 
     const char** m_cursor;
     UnitConversion& m_to;
@@ -194,7 +194,7 @@ private:
     bool m_isFirst = true;
 };
 
-int32_t UnitParser::ReadOperator()
+UnitError UnitParser::ReadOperator()
 {
     const char operation = **m_cursor;
     if (!m_allowNumbers || m_isDenominator)
@@ -207,10 +207,10 @@ int32_t UnitParser::ReadOperator()
         m_to.factor *= number;
     else
         m_to.offset += (operation == '+' ? number : -number) / m_to.factor;
-    return 0;
+    return kUnitOk;
 }
 
-int32_t UnitParser::ReadDivision()
+UnitError UnitParser::ReadDivision()
 {
     if (m_isDenominator)
         return kUnitUnknownErr;
@@ -223,10 +223,10 @@ int32_t UnitParser::ReadDivision()
     else
         m_to.factor /= number;
     *m_cursor = at;
-    return 0;
+    return kUnitOk;
 }
 
-int32_t UnitParser::AddDefined(const UnitConversion& unit, int32_t exponent)
+UnitError UnitParser::AddDefined(const UnitConversion& unit, int32_t exponent)
 {
     if (unit.offset != 0 && exponent != 1)
         return kUnitOffsetErr;
@@ -234,14 +234,14 @@ int32_t UnitParser::AddDefined(const UnitConversion& unit, int32_t exponent)
     m_to.factor *= std::pow(unit.factor, exponent);
     for (size_t i = 0; i < unit.exponents.size(); i++)
         m_to.exponents[i] += unit.exponents[i] * exponent;
-    return 0;
+    return kUnitOk;
 }
 
 int32_t UnitParser::ReadUnit(int32_t* prefixPower)
 {
     NamedUnit unit;
     int32_t exponent;
-    int32_t err = LexUnit(m_cursor, &unit);
+    UnitError err = LexUnit(m_cursor, &unit);
     if (!err)
         err = LexExponent(m_cursor, &exponent);
     if (err)
@@ -259,18 +259,18 @@ int32_t UnitParser::ReadUnit(int32_t* prefixPower)
     return 0;
 }
 
-int32_t UnitParser::Parse(int32_t* prefixPower)
+UnitError UnitParser::Parse(int32_t* prefixPower)
 {
-    int32_t err = 0;
+    UnitError err = kUnitOk;
     while (!err) {
         SkipBlanks(m_cursor);
         switch (**m_cursor) {
-        case 0: return m_isDenominator ? kUnitEndErr : 0;
+        case 0: return m_isDenominator ? kUnitEndErr : kUnitOk;
         case '+':
         case '-':
         case '*': err = ReadOperator(); break;
         case '/': err = ReadDivision(); break;
-        default: err = ReadUnit(prefixPower);
+        default: err = UnitError(ReadUnit(prefixPower));
         }
     }
     return err;

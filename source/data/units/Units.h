@@ -16,6 +16,7 @@ struct UnitConversion {
 };
 
 enum UnitError : int32_t {
+    kUnitOk = 0,
     kUnitOffsetErr = 1,  // a unit with an offset has an exponent
     kUnitNumberErr,
     kUnitEndErr,  // the text ends where something has to follow

@@ -42,7 +42,7 @@ struct Range {
     bool IsValid() const { return std::isfinite(min) && std::isfinite(max) && std::isfinite(delta) && delta > 0 && min <= max; }
 };
 
-MgErr CheckType(int32_t id, const TDR& td, const char* function)
+MgErr CheckType(FixedPointProperty id, const TDR& td, const char* function)
 {
     switch (id) {
     case kFXPRepBits:
@@ -61,7 +61,7 @@ MgErr CheckType(int32_t id, const TDR& td, const char* function)
     }
 }
 
-void GetProperty(const TDRNumeric& td, const Range& range, int32_t id, const Property& property)
+void GetProperty(const TDRNumeric& td, const Range& range, FixedPointProperty id, const Property& property)
 {
     switch (id) {
     case kFXPRepBits:
@@ -115,7 +115,7 @@ MgErr SetRange(TDWFixedPoint& td, const Range& range, const ICompilerTargetInfo&
     return fits && td.SetRangeAndDelta(min, max, delta, &target) ? kNoErr : kArgErr;
 }
 
-MgErr SetProperty(TDWFixedPoint& td, int32_t id, const Property& property, const ICompilerTargetInfo& target)
+MgErr SetProperty(TDWFixedPoint& td, FixedPointProperty id, const Property& property, const ICompilerTargetInfo& target)
 {
     const TDFixedPointImp& now = *td.Imp();
     Range range = DeclaredRange(now);
@@ -152,7 +152,7 @@ MgErr SetProperty(TDWFixedPoint& td, int32_t id, const Property& property, const
 }
 }  // namespace
 
-MgErr TDGetProperties(const TDRNumeric& td, int32_t id, const TDR& propertyTD, void* property)
+MgErr TDGetProperties(const TDRNumeric& td, FixedPointProperty id, const TDR& propertyTD, void* property)
 {
     if (!td)
         return kArgErr;
@@ -162,7 +162,7 @@ MgErr TDGetProperties(const TDRNumeric& td, int32_t id, const TDR& propertyTD, v
     return kNoErr;
 }
 
-MgErr SetFixedPointProperties(TDWFixedPoint& td, int32_t id, int32_t get, const TDR& propertyTD, void* property, const ICompilerTargetInfo* target)
+MgErr SetFixedPointProperties(TDWFixedPoint& td, FixedPointProperty id, bool get, const TDR& propertyTD, void* property, const ICompilerTargetInfo* target)
 {
     if (!td)
         return kArgErr;

@@ -21,8 +21,8 @@ enum FixedPointProperty : int32_t {  // programs hold these numbers
 };
 
 // Of any number. kArgErr, reported: an unknown property, or data of another type, which stay as they were.
-MgErr TDGetProperties(const TDRNumeric& td, int32_t id, const TDR& propertyTD, void* property);
+MgErr TDGetProperties(const TDRNumeric& td, FixedPointProperty id, const TDR& propertyTD, void* property);
 
 // Gets the property, or sets it within what the target can compute with. kArgErr: as above; to set, also without a target, for
 // lengths and ranges that it does not have, and for what the format holds. The type stays as it was then.
-MgErr SetFixedPointProperties(TDWFixedPoint& td, int32_t id, int32_t get, const TDR& propertyTD, void* property, const ICompilerTargetInfo* target);
+MgErr SetFixedPointProperties(TDWFixedPoint& td, FixedPointProperty id, bool get, const TDR& propertyTD, void* property, const ICompilerTargetInfo* target);

@@ -56,7 +56,7 @@ std::string TDToText(const TDRNumeric& td, const void* value, int16_t kCode, uin
 int32_t TDToText(const TDRNumeric& td, const void* value, int16_t kCode, char* text, int32_t size, uint8_t decimalPoint)
 {
     if (!td.IsFixedPoint())
-        return NumToTextEx(value, PlainTypeCode(td.GetTypeCode()), &kCode, text, size, decimalPoint);
+        return NumToTextEx(value, NumType(PlainTypeCode(td.GetTypeCode())), &kCode, text, size, decimalPoint);
     if (size <= 0)
         return 0;
     const std::string digits = TDToText(td, value, kCode, decimalPoint);

@@ -21,7 +21,7 @@ static constinit MDTClass gMDTClasses[] = {  // by flavor
     {kComplexExtWaveform, "CXTWaveform"}, {kInt64Waveform, "I64Waveform"}, {kUInt64Waveform, "U64Waveform"},
 };
 
-MDTClass* GetMDTClass(int16_t flavor)
+MDTClass* GetMDTClass(MeasureDataFlavor flavor)
 {
     if (size_t(flavor) < std::size(gMDTClasses) && gMDTClasses[flavor].GetTag())
         return &gMDTClasses[flavor];
@@ -29,12 +29,12 @@ MDTClass* GetMDTClass(int16_t flavor)
     return nullptr;
 }
 
-int16_t WaveformFlavorFromTypeCode(int32_t typeCode)
+int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode)
 {
-    static constexpr int16_t kFlavors[] = {0, kInt8Waveform, kInt16Waveform, kInt32Waveform, kInt64Waveform, kUInt8Waveform, kUInt16Waveform,
+    static constexpr MeasureDataFlavor kFlavors[] = {MeasureDataFlavor(0), kInt8Waveform, kInt16Waveform, kInt32Waveform, kInt64Waveform, kUInt8Waveform, kUInt16Waveform,
                                            kUInt32Waveform, kUInt64Waveform, kFloat32Waveform, kFloat64Waveform, kFloatExtWaveform,
-                                           kComplex64Waveform, kComplex128Waveform, kComplexExtWaveform, 0};
-    const int16_t flavor = IsBasicNumericCode(typeCode) ? kFlavors[PlainTypeCode(typeCode)] : 0;
+                                           kComplex64Waveform, kComplex128Waveform, kComplexExtWaveform, MeasureDataFlavor(0)};
+    const MeasureDataFlavor flavor = IsBasicNumericCode(typeCode) ? kFlavors[PlainTypeCode(typeCode)] : MeasureDataFlavor(0);
     if (flavor && typeCode & kTCWithAttribute)
         DBG_REPORT(kDWarn, "Ignoring units in waveform");
     return flavor;
@@ -45,7 +45,7 @@ int16_t WaveformFlavorFromTypeCode(int32_t typeCode)
 const TDR& MDTClass::GetTDR() const
 {
     static constinit StaticTDHolder holders[std::size(gMDTClasses)];
-    return StaticTD(holders[m_flavor], [this] { return TDR(NewMeasureDataTD(m_flavor)->CheckIn()); });
+    return StaticTD(holders[m_flavor], [this] { return TDR(NewMeasureDataTD(MeasureDataFlavor(m_flavor))->CheckIn()); });
 }
 
 const TDR& MDTClass::GetTDRArray() const
@@ -115,7 +115,7 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
 }
 
-MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags)
+MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags)
 {
     if (sourceFlavor < 0 || destinationFlavor < 0)
         DBG_REPORT(kDWarnInternal, "Outdated CopyConvertMeasureData call");
@@ -152,9 +152,9 @@ static double LastSample(const void* dynamic)
     return count > 0 ? reinterpret_cast<double*>(*samples + 8)[count - 1] : 0;
 }
 
-static TDR PlainTD(int16_t flavor) { return TDR(MakeDefault(-flavor)); }
+static TDR PlainTD(MeasureDataFlavor flavor) { return TDR(MakeDefault(TDTypeCode(-flavor))); }
 
-static MgErr StoreNumber(double value, void* destination, int16_t flavor, int32_t flags)
+static MgErr StoreNumber(double value, void* destination, MeasureDataFlavor flavor, int32_t flags)
 {
     if (flavor == -kTCBoolean) {
         *static_cast<uint8_t*>(destination) = value >= 0.5;
@@ -165,9 +165,9 @@ static MgErr StoreNumber(double value, void* destination, int16_t flavor, int32_
 
 static MgErr MakeOneSignal(void* dynamic) { return Set1DArraySizeFromTDR(Signal().GetTDR(), static_cast<UHandle*>(dynamic), 1); }
 
-static MgErr NumberToDynamic(const void* source, int16_t flavor, void* destination)
+static MgErr NumberToDynamic(const void* source, MeasureDataFlavor flavor, void* destination)
 {
-    const int32_t code = flavor == -kTCBoolean ? kTCUInt8 : PlainTypeCode(-flavor);
+    const TDTypeCode code = flavor == -kTCBoolean ? kTCUInt8 : PlainTypeCode(TDTypeCode(-flavor));
     if (code < kTCInt8 || code > kTCFloatExt) {
         DBG_REPORT(kDWarn, "");
         return kFailureErr;
@@ -195,9 +195,9 @@ static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destin
     return signal ? Signal().GetTDR().CopyDataConvert(type, signal, destination, 0) : type.ResetToDefaultData(destination);
 }
 
-static bool IsNumberFlavor(int16_t flavor) { return IsBasicNumericCode(-flavor) || flavor == -kTCBoolean; }
+static bool IsNumberFlavor(MeasureDataFlavor flavor) { return IsBasicNumericCode(-flavor) || flavor == -kTCBoolean; }
 
-MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags)
+MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags)
 {
     if (sourceFlavor == -kTCArray || destinationFlavor == -kTCArray)
         return Signal().GetTDRArray().CopyDataConvert(Signal().GetTDRArray(), source, destination, flags);
@@ -232,16 +232,16 @@ TDR GetClusterForClustUDClassOrMeasData(const TDR& type)
 IMDTManagerForTDCore* GetMDTManager()
 {
     struct Manager final : IMDTManagerForTDCore {
-        IMDTBase* ToMDT(int16_t flavor) override { return GetMDTClass(flavor); }
-        MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t from, int16_t to, int32_t flags) override
+        IMDTBase* ToMDT(MeasureDataFlavor flavor) override { return GetMDTClass(flavor); }
+        MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, int32_t flags) override
         {
             return ::CopyConvertMeasureData(source, destination, from, to, flags);
         }
-        MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t from, int16_t to, int32_t flags) override
+        MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, int32_t flags) override
         {
             return ::CopyConvertDynamicData(source, destination, from, to, flags);
         }
-        TDR GetMeasureFlavoredTDR(int16_t flavor) override
+        TDR GetMeasureFlavoredTDR(MeasureDataFlavor flavor) override
         {
             const MDTClass* const found = GetMDTClass(flavor);
             return found ? found->GetTDR() : TDR();

@@ -9,7 +9,7 @@ class MDTClass final : public IMDTBase {
 public:
     constexpr MDTClass(int16_t flavor, const char* tag) : m_flavor(flavor), m_tag(tag) {}
 
-    int16_t Flavor() const { return m_flavor; }
+    MeasureDataFlavor Flavor() const { return MeasureDataFlavor(m_flavor); }
     const char* GetTag() const { return m_tag; }  // also the name of its XML element; null: there is no such flavor
     const TDR& GetTDR() const;                    // without a label, like the other types here
     const TDR& GetTDRArray() const;               // with one dimension
@@ -23,13 +23,13 @@ private:
     const char* const m_tag;
 };
 
-MDTClass* GetMDTClass(int16_t flavor);  // null, reported, for a number that is no flavor
-int16_t WaveformFlavorFromTypeCode(int32_t typeCode);  // of waveforms with such samples; 0: none
+MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // null, reported, for a number that is no flavor
+int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
-MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags);
+MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags);
 // Between dynamic data and anything else. The flavor of plain data is their negated type code.
-MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags);
+MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags);
 
 // What measurement data and instances of classes are laid out as; other types as they are.
 TDR GetClusterForClustUDClassOrMeasData(const TDR& type);

@@ -49,7 +49,7 @@ private:
     TempDatum m_datum;
 };
 
-void CopySamples(const void* from, int32_t fromType, void* to, int32_t toType, int32_t count)
+void CopySamples(const void* from, WDType fromType, void* to, WDType toType, int32_t count)
 {
     if (from && to && count > 0 && fromType == kWDFloat64 && toType == kWDFloat64)
         std::copy_n(static_cast<const double*>(from), count, static_cast<double*>(to));
@@ -106,7 +106,7 @@ MgErr Refuse(const char* routine)
 
 }  // namespace
 
-MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* object, int32_t shape)
+MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* object, WaveShape shape)
 {
     if (!object || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertJQDataToFQCOMTDR");
@@ -124,7 +124,7 @@ MgErr BldDllConvertJQDataToFQCOMTDR(void* datum, const TDR* type, void* object, 
     });
 }
 
-MgErr BldDllConvertFQCOMToJQDataTDR(void* object, const TDR* type, void* datum, int32_t shape)
+MgErr BldDllConvertFQCOMToJQDataTDR(void* object, const TDR* type, void* datum, WaveShape shape)
 {
     if (!object || (shape != kOneWave && shape != kWaveArray))
         return Refuse("BldDllConvertFQCOMToJQDataTDR");

@@ -29,9 +29,9 @@ WDType WDTypeFromTDR(const TDR& type)
     return found;
 }
 
-static bool IsDigital(int32_t type) { return type == kWDDigitalWaveform || type == kWDDigitalTable; }
-static bool HasAnalogSamples(int32_t type) { return type > kWDFloat32 && !IsDigital(type); }
-static bool HasHeader(int32_t type) { return HasAnalogSamples(type) || type == kWDDigitalWaveform; }
+static bool IsDigital(WDType type) { return type == kWDDigitalWaveform || type == kWDDigitalTable; }
+static bool HasAnalogSamples(WDType type) { return type > kWDFloat32 && !IsDigital(type); }
+static bool HasHeader(WDType type) { return HasAnalogSamples(type) || type == kWDDigitalWaveform; }
 
 // Null: there is no such field.
 static JQDataPtr FieldOf(const TDR& type, void* datum, uint32_t field)
@@ -128,7 +128,7 @@ public:
         const MgErr err = ResizeWaveformSamples(m_type, m_datum, count);
         return MgErrToHResult(err ? err : ResetHeader());
     }
-    int32_t AccessSamples(int32_t mode, WDBuffer* buffer) override;
+    int32_t AccessSamples(WDAccessModes mode, WDBuffer* buffer) override;
     int32_t UnaccessSamples(WDBuffer* buffer) override;
     int32_t SetError(int32_t code, const char*) override
     {
@@ -141,7 +141,7 @@ public:
     }
     int32_t GetVersion(int32_t* version) override { return *version = kWaveVersion, 0; }
     int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t flags) override;
-    int32_t AccessSamples_v2(int32_t mode, WDBuffer_v2* buffer) override;
+    int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) override;
     int32_t UnaccessSamples_v2(WDBuffer_v2* buffer) override;
 
     int32_t HasAttribute(const char* name) override
@@ -171,8 +171,8 @@ public:
         *value = truth != 0;
         return result;
     }
-    int32_t SetArrayAttribute(const char* name, int32_t typeCode, const void* data, int32_t count) override;
-    int32_t GetArrayAttribute(const char* name, int32_t typeCode, void* data, int32_t size, int32_t* count) override;
+    int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) override;
+    int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count) override;
 
 private:
     JQDataPtr Field(uint32_t field) const { return FieldOf(m_type, m_datum, field); }
@@ -230,7 +230,7 @@ private:
     }
 };
 
-int32_t Waveform::AccessSamples(int32_t mode, WDBuffer* buffer)
+int32_t Waveform::AccessSamples(WDAccessModes mode, WDBuffer* buffer)
 {
     if (!buffer) {
         BROKEN_RULE();
@@ -267,7 +267,7 @@ int32_t Waveform::UnaccessSamples(WDBuffer* buffer)
     return SetError(buffer->errorCode, nullptr);
 }
 
-int32_t Waveform::AccessSamples_v2(int32_t mode, WDBuffer_v2* buffer)
+int32_t Waveform::AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer)
 {
     if (!buffer) {
         BROKEN_RULE();
@@ -328,24 +328,24 @@ int32_t Waveform::GetAttributeStr(const char* name, int32_t size, char* buffer)
     return err || fits ? MgErrToHResult(err) : kBadArgumentResult;
 }
 
-int32_t Waveform::SetArrayAttribute(const char* name, int32_t typeCode, const void* data, int32_t count)
+int32_t Waveform::SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count)
 {
     return MgErrToHResult(CodeOf([=, this] {
-        OwnedArrayDataPtr array(typeCode & 0xFF);
-        const MgErr err = count < 0 ? kArgErr : array.SetElements(typeCode & 0xFF, data, count);
+        OwnedArrayDataPtr array(TDTypeCode(typeCode & 0xFF));
+        const MgErr err = count < 0 ? kArgErr : array.SetElements(TDTypeCode(typeCode & 0xFF), data, count);
         return err ? err : SetAttribute(name, array.GetData(), array.GetTD());
     }));
 }
 
-int32_t Waveform::GetArrayAttribute(const char* name, int32_t typeCode, void* data, int32_t size, int32_t* count)
+int32_t Waveform::GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
         return 0;  // unlike other values, an array may lack
     return MgErrToHResult(CodeOf([=, this] {
-        OwnedArrayDataPtr array(typeCode & 0xFF);
+        OwnedArrayDataPtr array(TDTypeCode(typeCode & 0xFF));
         const MgErr err = size < 0 ? kArgErr : GetAttribute(name, array.GetData(), array.GetTD());
         if (!err)
-            array.GetElements(typeCode & 0xFF, data, size, count);
+            array.GetElements(TDTypeCode(typeCode & 0xFF), data, size, count);
         return err;
     }));
 }
@@ -367,14 +367,14 @@ public:
         BROKEN_RULE();
         return kFailedResult;
     }
-    int32_t Allocate(int32_t type, int32_t count, int32_t samples) override
+    int32_t Allocate(WDType type, int32_t count, int32_t samples) override
     {
         return type == kWDSameType || type == m_waveType ? MgErrToHResult(ResizeWaveformArray(m_type, Array(), count, samples)) : kFailedResult;
     }
     int32_t RemoveAll() override { return MgErrToHResult(ResizeWaveformArray(m_type, Array(), 0, -1)); }
     int32_t SetError(int32_t, const char*) override { return kFailedResult; }
 
-    int32_t AccessSamples(int32_t mode, int32_t count, WDBuffer* buffers) override
+    int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffers) override
     {
         return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer* buffer) { return waveform.AccessSamples(mode, buffer); });
     }
@@ -382,7 +382,7 @@ public:
     {
         return ForEach(count, buffers, [](Waveform& waveform, WDBuffer* buffer) { return waveform.UnaccessSamples(buffer); });
     }
-    int32_t AccessSamples_v2(int32_t mode, int32_t count, WDBuffer_v2* buffers) override
+    int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) override
     {
         return ForEach(count, buffers, [=](Waveform& waveform, WDBuffer_v2* buffer) { return waveform.AccessSamples_v2(mode, buffer); });
     }
@@ -429,7 +429,7 @@ public:
         return *item ? 0 : kNoMemoryResult;
     }
     int32_t Remove(int32_t) override { return kFailedResult; }
-    int32_t Allocate(int32_t, int32_t count, int32_t samples) override
+    int32_t Allocate(WDType, int32_t count, int32_t samples) override
     {
         return count == 1 ? MgErrToHResult(ResizeWaveformSamples(m_type, m_datum, samples)) : kBadArgumentResult;
     }
@@ -441,7 +441,7 @@ const void* TableOf(const IUnknown& object) { return *reinterpret_cast<const voi
 
 }  // namespace
 
-const void* GetComVTable(int32_t kind)
+const void* GetComVTable(WaveTable kind)
 {
     switch (kind) {
     case kWaveformTable: return TableOf(Waveform(TDR(), nullptr, Waveform::kTemporary));
@@ -468,7 +468,7 @@ WaveObjectData DataOfWaveObject(IUnknown* object)
 IWaveform* ViewWaveform(const TDR& type, void* datum) { return new (std::nothrow) Waveform(type, datum, Waveform::kView); }
 ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datum) { return new (std::nothrow) OneWaveform(waveformTD, datum, OneWaveform::kView); }
 
-static MgErr MakeWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
+static MgErr MakeWaveObject(IUnknown** object, MeasureDataFlavor flavor, int32_t isArray)
 {
     const MDTClass* const kind = GetMDTClass(flavor);
     if (!kind)
@@ -492,7 +492,7 @@ static MgErr MakeWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
     return err;
 }
 
-int32_t NewWaveObject(IUnknown** object, int16_t flavor, int32_t isArray)
+int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, int32_t isArray)
 {
     *object = nullptr;
     return MgErrToHResult(CodeOf([=] { return MakeWaveObject(object, flavor, isArray); }));

@@ -4,9 +4,11 @@
 // Samples are read and written where they lie: there is no copy, and no lock. A pointer to them stands until their number
 // changes, and so does the object of an item until that of its collection does.
 #pragma once
+#include "core/Flags.h"
 #include "core/IUnknown.h"
 #include "core/times/Clock.h"
 #include "types/core/descriptors/TDR.h"
+#include "types/kinds/measurement/TDMeasureData.h"
 
 class IWaveform;
 
@@ -23,14 +25,15 @@ enum WDType : int32_t {
 };
 WDType WDTypeFromTDR(const TDR& type);  // of a waveform or an array of them; kWDNone, reported: there is none
 
-enum WDAccessModes : int32_t { kWDRead = 1, kWDWrite = 2, kWDResize = 0x1000 };
+enum WDAccessModes : int32_t { kWDNoAccess = 0, kWDRead = 1, kWDWrite = 2, kWDResize = 0x1000 };
+FLAGS(WDAccessModes)
 
 struct WDBuffer {
     double interval;
     double startTime;  // in seconds
-    int32_t mode;
+    WDAccessModes mode;
     int32_t count;     // with kWDResize, the one wanted
-    int32_t type;      // a WDType
+    WDType type;
     void* samples;
     int32_t sampleSize;
     int32_t errorCode;
@@ -44,10 +47,10 @@ struct WDBuffer_v2 {
     ATime128 startTime;
     double interval;
     int32_t version;
-    int32_t mode;
+    WDAccessModes mode;
     int32_t count;
     int32_t signals;  // of digital data; otherwise 1
-    int32_t type;
+    WDType type;
     void* samples;    // null: none
     int32_t zero;
     int32_t errorCode;
@@ -59,7 +62,7 @@ static_assert(sizeof(WDBuffer_v2) == 64);
 class IWaveform : public IUnknown {
 public:
     virtual int32_t AllocateSamples(int32_t count) = 0;  // and resets all else
-    virtual int32_t AccessSamples(int32_t mode, WDBuffer* buffer) = 0;
+    virtual int32_t AccessSamples(WDAccessModes mode, WDBuffer* buffer) = 0;
     virtual int32_t UnaccessSamples(WDBuffer* buffer) = 0;  // takes over the times and the error
     virtual int32_t SetError(int32_t code, const char* text) = 0;
     virtual int32_t GetVersion(int32_t* version) = 0;
@@ -74,11 +77,11 @@ public:
     virtual int32_t SetAttributeBool(const char* name, int32_t value) = 0;
     virtual int32_t GetAttributeBool(const char* name, int32_t* value) = 0;
     virtual int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t flags) = 0;
-    virtual int32_t AccessSamples_v2(int32_t mode, WDBuffer_v2* buffer) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) = 0;
     virtual int32_t UnaccessSamples_v2(WDBuffer_v2* buffer) = 0;
     // Elements by their type code. Without data only the count; what the attribute lacks becomes zero.
-    virtual int32_t SetArrayAttribute(const char* name, int32_t typeCode, const void* data, int32_t count) = 0;
-    virtual int32_t GetArrayAttribute(const char* name, int32_t typeCode, void* data, int32_t size, int32_t* count) = 0;
+    virtual int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) = 0;
+    virtual int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count) = 0;
 
 protected:
     ~IWaveform() = default;
@@ -90,7 +93,7 @@ public:
     virtual int32_t Count(int32_t* count) = 0;
     virtual int32_t Item(int32_t index, IWaveform** item) = 0;  // with a reference for the caller
     virtual int32_t Remove(int32_t index) = 0;
-    virtual int32_t Allocate(int32_t type, int32_t count, int32_t samples) = 0;  // samples -1: they stay
+    virtual int32_t Allocate(WDType type, int32_t count, int32_t samples) = 0;  // samples -1: they stay
     virtual int32_t RemoveAll() = 0;
     virtual int32_t SetError(int32_t code, const char* text) = 0;
 
@@ -101,9 +104,9 @@ protected:
 class IWaves : public ISomeWaves {
 public:
     // The first count waveforms, each in its buffer; the first failure ends it.
-    virtual int32_t AccessSamples(int32_t mode, int32_t count, WDBuffer* buffers) = 0;
+    virtual int32_t AccessSamples(WDAccessModes mode, int32_t count, WDBuffer* buffers) = 0;
     virtual int32_t UnaccessSamples(int32_t count, WDBuffer* buffers) = 0;
-    virtual int32_t AccessSamples_v2(int32_t mode, int32_t count, WDBuffer_v2* buffers) = 0;
+    virtual int32_t AccessSamples_v2(WDAccessModes mode, int32_t count, WDBuffer_v2* buffers) = 0;
     virtual int32_t UnaccessSamples_v2(int32_t count, WDBuffer_v2* buffers) = 0;
 
 protected:
@@ -111,13 +114,13 @@ protected:
 };
 
 // New ones with data of their own, of that flavor: an IWaveform or an IWaves.
-int32_t NewWaveObject(IUnknown** object, int16_t flavor, int32_t isArray);
+int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, int32_t isArray);
 // For data that somebody else keeps; null: no memory. Of an array, the datum is its handle.
 IWaveform* ViewWaveform(const TDR& type, void* datum);
 ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datum);
 
 enum WaveTable : int32_t { kWaveformTable = 1, kWavesTable = 2, kOneWaveformTable = 3 };
-const void* GetComVTable(int32_t kind);  // null, reported, for any other
+const void* GetComVTable(WaveTable kind);  // null, reported, for any other
 
 // The type and the datum of one of our own objects; null for others.
 struct WaveObjectData {

@@ -32,7 +32,7 @@ static std::string_view BytesOf(LStrHandle string) { return {reinterpret_cast<co
 static std::string NumberText(int32_t code, const void* value, int16_t format)
 {
     char text[255];
-    return {text, size_t(NumToTextEx(value, code, &format, text, sizeof text, '.'))};
+    return {text, size_t(NumToTextEx(value, NumType(code), &format, text, sizeof text, '.'))};
 }
 
 // How many digits stand behind the decimal point. The usual ones say nearly every number that somebody wrote down.
@@ -47,11 +47,11 @@ static int16_t FormatOfReal(int32_t code, const void* value, const int16_t* digi
     return number && -0.1 < number && number < 0.1 ? ScientificKCode(count) : FixedKCode(count);
 }
 
-static std::string RealText(int32_t code, const void* value, const int16_t* digits)
+static std::string RealText(TDTypeCode code, const void* value, const int16_t* digits)
 {
     if (code < kTCComplex64)
         return NumberText(code, value, FormatOfReal(code, value, digits));
-    const int32_t partCode = code - (kTCComplex64 - kTCFloat32);
+    const TDTypeCode partCode = TDTypeCode(code - (kTCComplex64 - kTCFloat32));
     const void* const imaginary = static_cast<const char*>(value) + NumSize(partCode);
     const int16_t format = FormatOfReal(partCode, value, digits), imaginaryFormat = FormatOfReal(partCode, imaginary, digits);
     if (format == imaginaryFormat)
@@ -59,7 +59,7 @@ static std::string RealText(int32_t code, const void* value, const int16_t* digi
     return NumberText(partCode, value, format) + " +" + NumberText(partCode, imaginary, imaginaryFormat) + " i";
 }
 
-static bool ReadsAs(std::string_view text, int32_t code, const void* value)
+static bool ReadsAs(std::string_view text, TDTypeCode code, const void* value)
 {
     std::array<double, 2> read, written;
     int16_t format = FixedKCode(0);
@@ -70,7 +70,7 @@ static bool ReadsAs(std::string_view text, int32_t code, const void* value)
     return std::ranges::equal(read, written, [](double x, double y) { return x == y || (x != x && y != y); });
 }
 
-static std::string NumberText(int32_t code, const void* value)
+static std::string NumberText(TDTypeCode code, const void* value)
 {
     if (code < kTCFloat32)
         return NumberText(code, value, code >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
@@ -212,7 +212,7 @@ void XMLDataWriter::Object(const TDR& type, const void* data)
 
 void XMLDataWriter::WriteBody(const TDR& type, const void* data)
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     if (IsBasicNumericCode(code)) {
         Choices(type);
         return RawChild(kXMLValueTag, data ? NumberText(PlainTypeCode(code), data) : "");
@@ -249,6 +249,7 @@ void XMLDataWriter::WriteBody(const TDR& type, const void* data)
             Refnum(type, data);
         else if (data)
             Object(type, data);
+    default: break;
     }
 }
 

@@ -14,7 +14,7 @@ static constexpr const char* kEnums[] = {"EB", "EW", "EL"};
 static constexpr const char* kOthers[] = {"FXP", "Boolean", "String", "Path", "Cluster", "Array", "JqVariant", "Refnum", "DAQChannel", "Object",
                                           "ArrayInterface"};
 
-static const char* TagOfFlavor(int16_t flavor)
+static const char* TagOfFlavor(MeasureDataFlavor flavor)
 {
     const MDTClass* const kind = GetMDTClass(flavor);
     return kind ? kind->GetTag() : kXMLDefaultTag.data();
@@ -22,7 +22,7 @@ static const char* TagOfFlavor(int16_t flavor)
 
 const char* XMLElementName(const TDR& type)
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     if (kTCEnumUInt8 <= code && code <= kTCEnumUInt32)
         return kEnums[code - kTCEnumUInt8];
     if (IsBasicNumericCode(code))
@@ -39,6 +39,7 @@ const char* XMLElementName(const TDR& type)
     case kTCMeasureData: return TagOfFlavor(TDRMeasureData(type).GetFlavor());
     case kTCFixedPoint: return "FXP";
     case kTCRefnum: return type.IsUDClassInst() ? "Object" : "Refnum";
+    default: break;
     }
     return kXMLDefaultTag.data();
 }
@@ -49,7 +50,7 @@ bool IsXMLElementName(std::string_view name)
     if (std::ranges::any_of(kNumbers, isName) || std::ranges::any_of(kEnums, isName) || std::ranges::any_of(kOthers, isName))
         return true;
     for (int16_t flavor = kOldFloat64Waveform; flavor <= kUInt64Waveform; flavor++)
-        if (flavor != 4 && name == TagOfFlavor(flavor))
+        if (flavor != 4 && name == TagOfFlavor(MeasureDataFlavor(flavor)))
             return true;
     return name == kXMLOldWaveformTag;
 }
@@ -57,7 +58,7 @@ bool IsXMLElementName(std::string_view name)
 // Integers and enums of one size are read as each other, whatever their signs.
 bool XMLElementFits(std::string_view name, const TDR& type)
 {
-    const int32_t code = PlainTypeCode(type.GetTypeCode());
+    const TDTypeCode code = PlainTypeCode(type.GetTypeCode());
     if (kTCInt8 <= code && code <= kTCUInt64) {
         const int32_t size = (code - kTCInt8) % 4;
         return name == kNumbers[kTCInt8 + size] || name == kNumbers[kTCUInt8 + size] || (size < 3 && name == kEnums[size]);
@@ -65,11 +66,12 @@ bool XMLElementFits(std::string_view name, const TDR& type)
     switch (code) {
     case kTCString: case kTCPict: case kTCTag: return name == "String" || name == "DAQChannel";
     case kTCMeasureData: return (name == kXMLOldWaveformTag && type.IsAnalogWaveform()) || name == XMLElementName(type);
+    default: break;
     }
     return name != kXMLDefaultTag && name == XMLElementName(type);
 }
 
-const char* XMLRefnumKind(int16_t kind)
+const char* XMLRefnumKind(RefnumKind kind)
 {
     static constexpr const char* kKinds[] = {
         "Untyped", "Data Log File", "Byte Stream File", "Device", "Occurrence", "TCP", "Old Visa", "ActiveX", "JQ Object", "Menu", "Old IVI",
@@ -83,7 +85,7 @@ const char* XMLRefnumKind(int16_t kind)
 
 bool IsRefnumNamedInXML(const TDR& refnum)
 {
-    const int16_t kind = TDRRefnum(refnum).GetDAZuKind();
+    const RefnumKind kind = TDRRefnum(refnum).GetDAZuKind();
     return kind == kRefVisa || kind == kRefIVI || kind == kRefUserDefinedTag;
 }
 

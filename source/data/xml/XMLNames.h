@@ -2,6 +2,7 @@
 // the first child. There are no attributes, and names are compared as they stand.
 #pragma once
 #include "types/core/descriptors/TDR.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 #include <string>
 #include <string_view>
 
@@ -15,7 +16,7 @@ bool IsXMLElementName(std::string_view name);
 // Whether a datum of that type can be read from such an element.
 bool XMLElementFits(std::string_view name, const TDR& type);
 
-const char* XMLRefnumKind(int16_t kind);
+const char* XMLRefnumKind(RefnumKind kind);
 bool IsRefnumNamedInXML(const TDR& refnum);   // the value is the name of the object, not the number
 const char* XMLJQObjKind(const TDR& refnum);  // of a refnum of the application's own objects
 

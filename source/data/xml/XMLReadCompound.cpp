@@ -21,7 +21,7 @@
 
 void XMLDataReader::ReadValue(std::string_view element, const TDR& type, void* data)
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     if (kTCEnumUInt8 <= code && code <= kTCEnumUInt32)
         return ReadEnum(element, type, data);
     if (IsBasicNumericCode(code))
@@ -36,6 +36,7 @@ void XMLDataReader::ReadValue(std::string_view element, const TDR& type, void* d
     case kTCMeasureData: return ReadMeasureData(element, type, data);
     case kTCFixedPoint: return ReadFixedPoint(type, data);
     case kTCRefnum: return type.IsUDClassInst() ? ReadObject(element, type, data) : ReadRefnum(element, type, data);
+    default: break;
     }
 }
 
@@ -146,7 +147,7 @@ std::vector<XMLDataReader::Field> XMLDataReader::ReadFields(uint32_t count)
 // A field whose type has changed gets its default value: read as it was, a number could become another one.
 static bool IsXMLFieldOfType(std::string_view element, const TDR& type)
 {
-    const int32_t code = PlainTypeCode(type.GetTypeCode());
+    const TDTypeCode code = PlainTypeCode(type.GetTypeCode());
     const bool isInteger = kTCInt8 <= code && code <= kTCUInt64;
     return isInteger ? element == XMLElementName(type) : XMLElementFits(element, type);
 }

@@ -11,12 +11,12 @@
 #include "types/kinds/texts/TDStringBase.h"
 #include <cstdlib>
 
-static bool TextToNumber(std::string_view text, int32_t code, void* data, int16_t format)
+static bool TextToNumber(std::string_view text, TDTypeCode code, void* data, int16_t format)
 {
     return NarrowStringToNumCore(text.data(), int32_t(text.size()), code, data, &format, '.');
 }
 
-void XMLDataReader::ReadNumber(std::string_view element, int32_t code, void* data)
+void XMLDataReader::ReadNumber(std::string_view element, TDTypeCode code, void* data)
 {
     const int16_t format = code >= kTCFloat32 ? FixedKCode(0) : int16_t(code >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
     if (!TextToNumber(ReadVal(element), code, data, format))

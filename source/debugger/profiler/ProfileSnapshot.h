@@ -1,5 +1,6 @@
 // What the units of an application have cost until now: a row for each unit that its person sees.
 #pragma once
+#include "context/KQTypes.h"
 #include "exec/profiling/KQProfile.h"
 #include <string>
 
@@ -16,7 +17,7 @@ struct ProfSnapshotSubRow {
 };
 
 struct ProfSnapshotRow {
-    int16_t kind = 0;               // of the unit
+    KQTypes kind = KQTypes(0);      // of the unit
     std::string name, displayName;
     ProfRec figures;
     std::vector<ProfSnapshotSubRow> parts;

@@ -94,22 +94,22 @@ const SubKQCallProcs gSubKQCallProcs[kCallOther] = {
     {PooledReentrantKQAcquireDSStaticProc, PooledReentrantKQReleaseDSStaticProc},
 };
 
-static const SubKQCallProcs* ProcsOf(int32_t callClass)
+static const SubKQCallProcs* ProcsOf(SubKQCallClass callClass)
 {
-    if (callClass >= 0 && callClass < kCallOther)
+    if (callClass >= kCallReentrantSubroutine && callClass < kCallOther)
         return &gSubKQCallProcs[callClass];
     DBG_REPORT(kDWarn, "bad subKQCallClass");
     return nullptr;
 }
 
-static DSHeader* AcquireByClass(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass)
+static DSHeader* AcquireByClass(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass)
 {
     const SubKQCallProcs* const procs = ProcsOf(callClass);
     return procs ? procs->acquire(header, caller, copyInputs) : nullptr;
 }
 
 // What a plain call leaves to others is behind a function each, so that it needs no frame.
-[[gnu::noinline]] static DSHeader* AcquireSlowly(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass) noexcept
+[[gnu::noinline]] static DSHeader* AcquireSlowly(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass) noexcept
 {
     return Guarded<&AcquireByClass>(header, caller, copyInputs, callClass);
 }
@@ -125,14 +125,14 @@ static DSHeader* EnterOrLeave(DSHeader* header, QElement* caller)
 [[gnu::noinline]] static DSHeader* EnterAnyClone(DSHeader* pooled, QElement* caller) noexcept { return Guarded<&EnterClone>(pooled, caller); }
 
 // The caller's thread may run the unit, and nobody measures, shows or stops anything.
-static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, int32_t callClass)
+static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, SubKQCallClass callClass)
 {
     const EContext* const runner = caller->runner;
     return callClass >= kCallReentrant && callClass <= kCallPooled && IsOfThisThread(runner) && caller->index >= kQEFirstClump &&
            caller->state == kQEIdle && caller->isBeingStopped != 1 && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
 }
 
-DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass) noexcept
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass) noexcept
 {
     if (!IsPlainCall(header, caller, callClass)) [[unlikely]]
         return AcquireSlowly(header, caller, copyInputs, callClass);
@@ -151,7 +151,7 @@ DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyIn
     return header;
 }
 
-int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass)
+int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, SubKQCallClass callClass)
 {
     if (callClass == kCallSerial) [[likely]]
         return SerialKQReleaseDSStaticProc(header, caller);

@@ -22,8 +22,8 @@ extern const SubKQCallProcs gSubKQCallProcs[kCallOther];  // by SubKQCallClass
 extern "C" {
 
 // The same by the class that the caller was compiled for. Another class gives 0.
-DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, int32_t callClass) noexcept;
-int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, int32_t callClass);
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass) noexcept;
+int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, SubKQCallClass callClass);
 
 // Calls in which the unit's own clump runs it for the caller. 1, or the header of the clone to run: the calling thread's
 // context runs that clump now. 0: the caller's thread is free.

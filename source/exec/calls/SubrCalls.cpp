@@ -175,7 +175,7 @@ static void SubKQFinishService(DSHeader* callee, QElement* waiting)
 {
     Component<IEditor>::Get().SubKQFinishFPLoggingService(callee, waiting);
     if (callee->givesMemoryBack || Component<IJQMain>::Get().AnxiousMemoryDeallocation()) {
-        const int32_t released = DataSpaceShrinkData(callee->owner, 1) + DataSpaceShrinkData(callee->owner, 0);
+        const int32_t released = DataSpaceShrinkData(callee->owner, true) + DataSpaceShrinkData(callee->owner, false);
         DBG_REPORT(kDPrintf, "Anxious deallocation recovered " << released << " bytes.");
         callee->gaveMemoryBack = 1;
         callee->givesMemoryBack &= ~1;

@@ -141,7 +141,7 @@ private:
         const bool outerIsDone = QEFinished(m_outer);
         m_runner->alive = m_outer ? !outerIsDone : m_alive;
         if (outerIsDone)
-            SignalESystemThreads(m_runner->system, 1);
+            SignalESystemThreads(m_runner->system, true);
     }
 
     BorrowedContext* m_next = nullptr;
@@ -210,7 +210,7 @@ bool SynchGo(EContext* runner, DSHeader* header, SynchGoElement which)
     {
         const BorrowedContext borrowed(runner, clump, FilterFor(runner, header));
         const UsualNumbers numbers;
-        ExecThreadLoop(runner, 1);
+        ExecThreadLoop(runner, true);
     }
     if (which == kSynchGoCall)
         server.ProxyCallerAsyncRef_SetInSyncGo(header->proxyCallerRef, false);

@@ -1,7 +1,7 @@
 #include "exec/calls/Turnstile.h"
 #include <algorithm>
 
-static void SetMarks(DSHeader* header, uint8_t mark)
+static void SetMarks(DSHeader* header, bool mark)
 {
     header->entry.callee.isBeingStopped = mark;
     std::for_each_n(header->clumps, header->clumpCount, [mark](QElement& clump) { clump.isBeingStopped = mark; });
@@ -27,7 +27,7 @@ bool Turnstile::Stop(QElement* caller) const
         m_header->stoppedCaller = before;
         return false;
     }
-    SetMarks(m_header, 1);
+    SetMarks(m_header, true);
     return true;
 }
 
@@ -39,6 +39,6 @@ bool Turnstile::IsStopping(const QElement* caller) const
 void Turnstile::TakeOffMarks() const
 {
     if (m_header->entry.callee.isBeingStopped == 1)
-        SetMarks(m_header, 0);
+        SetMarks(m_header, false);
     m_header->stoppedCaller = nullptr;
 }

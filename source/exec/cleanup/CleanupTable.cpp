@@ -29,7 +29,7 @@ struct Entry {
     DataSpace* dataSpace;   // null: any
     CleanupProc proc;
     void* argument;
-    int32_t mode;
+    CleanupMode mode;
     Gexon* heldUnit;
     uint32_t go;            // of the run that registered it
     uint32_t leakToken;
@@ -307,7 +307,7 @@ MgErr InitCleanupTable(ICleanupLeakReporter* reporter)
 
 void DisposeCleanupTable() { gCleanupTbl.reset(); }
 
-int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, int32_t mode, Gexon* heldUnit,
+int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, CleanupMode mode, Gexon* heldUnit,
                            DataSpace* registering)
 {
     if (!gCleanupTbl)
@@ -325,13 +325,14 @@ int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, v
         if (IsOwnUnit(key))
             return 0;
         break;
+    default: break;
     }
     return gCleanupTbl->Add({key, dataSpace, proc, argument, mode, heldUnit, 0, 0}, registering);
 }
 
 // -- Registration by a clump
 
-int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, void* argument, int32_t mode)
+int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, void* argument, CleanupMode mode)
 {
     DataSpace* const own = current->dataSpace->owner;
     Gexon* heldUnit = current->stage == kStageInLibrary ? ExecUnits().RealKQ(current->dataSpace->unit) : nullptr;
@@ -344,7 +345,7 @@ int32_t RTSetCleanupProcForElement(const QElement* current, CleanupProc proc, vo
     return CleanupTableUpdate(top->Header()->unit, top, proc, argument, mode, keepsHeldUnits ? heldUnit : nullptr, own);
 }
 
-static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, int32_t mode)
+static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, CleanupMode mode)
 {
     const QElement* const current = GetCurrentQElement();
     if (current)
@@ -353,7 +354,7 @@ static int32_t RTSetCleanupProcForCurrent(CleanupProc proc, void* argument, int3
     return 0;
 }
 
-int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode)
+int32_t RTSetCleanupProc(CleanupProc proc, void* argument, CleanupMode mode)
 {
     switch (mode) {
     case kCleanOnIdleWithKQ:
@@ -365,7 +366,7 @@ int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode)
     }
 }
 
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t mode)
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, CleanupMode mode)
 {
     const auto plain = reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(proc));
     if (mode == kCleanupRemove)
@@ -376,7 +377,7 @@ int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t m
     return 0;
 }
 
-int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode)
+int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, CleanupMode mode)
 {
     return mode == kCleanupOfElement ? 0 : CleanupTableUpdate(key, nullptr, proc, argument, mode, nullptr, nullptr);
 }

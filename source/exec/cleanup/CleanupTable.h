@@ -21,20 +21,20 @@ extern "C" {
 
 // For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory. The registrations of a library
 // go when it is unloaded, without a call.
-int32_t RTSetCleanupProc(CleanupProc proc, void* argument, int32_t mode);
+int32_t RTSetCleanupProc(CleanupProc proc, void* argument, CleanupMode mode);
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, int32_t mode);     // modes 0 and 8
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, CleanupMode mode);  // modes 0 and 8
 // For a clump that waits, whose work another thread finishes. Modes 1 to 5.
-int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, void* argument, int32_t mode);
-int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, int32_t mode);  // for any unit
+int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, void* argument, CleanupMode mode);
+int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, CleanupMode mode);  // for any unit
 // When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
 // The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
 // to one instance, null to none. Any thread.
-int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, int32_t mode, Gexon* heldUnit,
+int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, CleanupMode mode, Gexon* heldUnit,
                            DataSpace* registering);
 
 // While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.

@@ -1,13 +1,15 @@
 // The procedures of units whose code brings none of its own. They run on the thread that loads, reserves or runs the unit;
 // CodeMsg.h calls them through the unit's table, and compiled code calls some by their numbers.
 #pragma once
+#include "context/KQTypes.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/panel/DCOTransfer.h"
 
 class IKQErrorNotifyModifyString;
 
 // Units with machine code of their own; and those among them that others call as sub-units.
-inline bool IsCompiledKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xFCD6 >> DSUnitKind(header) & 1; }
-inline bool IsCallableKind(const DSHeader* header) { return DSUnitKind(header) < 16 && 0xF404 >> DSUnitKind(header) & 1; }
+inline bool IsCompiledKind(const DSHeader* header) { return kKQsWithCode.Has(DSUnitKind(header)); }
+inline bool IsCallableKind(const DSHeader* header) { return kKQsWithDiagram.Has(DSUnitKind(header)); }
 
 extern "C" {
 
@@ -20,7 +22,7 @@ int32_t NormalKQDisposeProc(DSHeader* header);
 MgErr NormalKQLoadProc(DSHeader* header);
 int32_t NormalKQReserveUnReserveProc(DSHeader* header);
 MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* clump, GlobProfRec* record);
-int32_t GetSubKQCallClass(DSHeader* header);  // a SubKQCallClass
+SubKQCallClass GetSubKQCallClass(DSHeader* header);
 
 }
 
@@ -35,8 +37,8 @@ MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IK
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
 MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault);
 MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault);
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, int32_t mode, int32_t convert);
-MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, int32_t mode);
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, int32_t convert);
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, TransferMode mode);
 MgErr NormalKQCopyOutIndicators(DSHeader* header);                 // after a run
 bool IsOwnParent(const FPDCOInfoTableEntry* element);              // it shares no connector slot with another
 inline int32_t OperateOffset(const FPDCOInfoTableEntry* element)   // without a value for the panel: the unit's

@@ -312,7 +312,7 @@ MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source)
     return CallGoodProc(dataSpace, kProcCopyToOp, element, source, int32_t(kTransferAlways), 0);
 }
 
-MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, int32_t mode)
+MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode)
 {
     return CallGoodProc(dataSpace, kProcCopyFrOp, element, destination, mode);
 }

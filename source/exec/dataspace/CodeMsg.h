@@ -6,6 +6,7 @@
 #pragma once
 #include "exec/dataspace/AlignedBlock.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/panel/DCOTransfer.h"
 
 // What stands at the start of a unit's code, and what its word endRecord leads to.
 struct CodeEntry {
@@ -52,7 +53,7 @@ int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value);
 [[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value);
 [[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, int32_t toDefault);
 [[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source);
-[[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, int32_t mode);
+[[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode);
 int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c);
 [[nodiscard]] MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination);
 

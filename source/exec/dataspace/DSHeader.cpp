@@ -64,7 +64,7 @@ bool IsFullReentrantKQ(DSHeader* header) { return Ask(header, &IKQExecutionState
 bool IsSubroutineKQ(DSHeader* header) { return Ask(header, &IKQExecutionState::IsSubroutineKQ); }
 bool IsPooledReentrantKQ(DSHeader* header) { return Ask(header, &IKQExecutionState::IsPooledReentrantKQ); }
 bool IsCompileBad(DSHeader* header) { return Ask(header, &IKQExecutionState::IsCompileBad); }
-uint32_t GetKQExecState(DSHeader* header) { return Ask(header, &IKQExecutionState::GetKQExecState); }
+KQExecState GetKQExecState(DSHeader* header) { return KQExecState(Ask(header, &IKQExecutionState::GetKQExecState)); }
 
 void SetCompiledBad(DSHeader* header)
 {
@@ -78,7 +78,7 @@ bool CloneListInstances(DSHeader* header)
     return state && state->CloneListInstances();
 }
 
-void SetKQExecState(DSHeader* header, uint32_t newState, bool notify)
+void SetKQExecState(DSHeader* header, KQExecState newState, bool notify)
 {
     if (IKQExecutionState* const state = DSExecutionState(header))
         state->SetKQExecState(newState, notify);

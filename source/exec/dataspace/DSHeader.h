@@ -3,6 +3,7 @@
    Fields without a word about threads are written by main or by the thread that runs the unit, single bytes without a
    lock. */
 #pragma once
+#include "context/IKQExecutionState.h"
 #include "exec/dataspace/KQEntryRec.h"
 
 #ifdef __cplusplus
@@ -205,7 +206,7 @@ struct DSHeader {
     DataSpace* cloneSource;
 };
 
-enum SubKQCallClass {
+enum SubKQCallClass : int32_t {
     kCallReentrantSubroutine, kCallSerialSubroutine, kCallReentrant, kCallSerial, kCallPooled, kCallOther
 };
 
@@ -350,8 +351,8 @@ bool IsPooledReentrantKQ(DSHeader* header);
 bool IsCompileBad(DSHeader* header);
 void SetCompiledBad(DSHeader* header);
 bool CloneListInstances(DSHeader* header);
-uint32_t GetKQExecState(DSHeader* header);
-void SetKQExecState(DSHeader* header, uint32_t state, bool notify);
+KQExecState GetKQExecState(DSHeader* header);
+void SetKQExecState(DSHeader* header, KQExecState state, bool notify);
 void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record);
 void DSCheckDataBlock(DSHeader* header);           // reports when the unit has another data space
 JQContext* DSGetKQContext(DSHeader* header);

@@ -104,7 +104,7 @@ int32_t DataSpaceDeflateAll(DataSpace* dataSpace)
     return sum;
 }
 
-int32_t DataSpaceShrinkData(DataSpace* dataSpace, int32_t onlyMarked)
+int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked)
 {
     const DSTM* const map = dataSpace->Header()->typeMap;
     const uint32_t mapFlags = map ? map->GetFlags() : 0;

@@ -47,7 +47,7 @@ void DataSpaceDispose(DataSpace* dataSpace);  // and everything that its data ho
 
 [[nodiscard]] MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap);
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace);                       // the sum of what the types answer
-int32_t DataSpaceShrinkData(DataSpace* dataSpace, int32_t onlyMarked);   // bytes given back
+int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked);      // bytes given back
 // Only while the unit is being built.
 [[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, uint32_t flags);
 [[nodiscard]] MgErr DataSpaceGrow(DataSpace* dataSpace);                 // until the map fits

@@ -11,7 +11,7 @@ static MgErr MakeWaitingPlace(KQEntryRec* entry, int32_t isSubroutine)
     return entry->busy ? kNoErr : kMemErr;
 }
 
-MgErr InitKQEntryRec(KQEntryRec* entry, int32_t withMessageLock, int32_t isSubroutine)
+MgErr InitKQEntryRec(KQEntryRec* entry, bool withMessageLock, int32_t isSubroutine)
 {
     *entry = {};
     entry->tag = kKQEntryRecTag;

@@ -322,7 +322,7 @@ int32_t NormalKQDisposeProc(DSHeader* header)
     return 0;
 }
 
-int32_t GetSubKQCallClass(DSHeader* header)
+SubKQCallClass GetSubKQCallClass(DSHeader* header)
 {
     if (!IsCallableKind(header))
         return kCallOther;

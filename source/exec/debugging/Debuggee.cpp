@@ -35,14 +35,14 @@ uint8_t* EntryOf(const DSHeader* header, int32_t node)  // null: there is no suc
 
 uint8_t Read(const uint8_t& byte) { return __atomic_load_n(&byte, __ATOMIC_RELAXED); }
 
-uint8_t FlagsOf(const DSHeader* header, int32_t node)
+NodeDebugFlags FlagsOf(const DSHeader* header, int32_t node)
 {
     const uint8_t* const entry = EntryOf(header, node);
-    return entry ? Read(entry[kFlags]) : 0;
+    return entry ? NodeDebugFlags(Read(entry[kFlags])) : kNodeUnmarked;
 }
 
 // The main thread sets break points while execution takes others.
-void Change(uint8_t& byte, uint8_t mask, bool on)
+void Change(uint8_t& byte, NodeDebugFlags mask, bool on)
 {
     if (on)
         __atomic_fetch_or(&byte, mask, __ATOMIC_RELAXED);
@@ -81,7 +81,7 @@ void PostSubKQCall(DSHeader* header, const CallSite& site, bool starts)
 
 // -- Before and after a node
 
-constexpr uint8_t kBreaks[] = {kNodeTempBreak | kNodeBreak | kNodePauseLater,
+constexpr NodeDebugFlags kBreaks[] = {kNodeTempBreak | kNodeBreak | kNodePauseLater,
                                kNodeTempBreak | kNodeSignalBreak | kNodeBreak | kNodePause};
 
 // What the marks of a node mean for an element that has come there.
@@ -108,7 +108,7 @@ private:
             return;
         step = found & kNodeStep ? 1 : found & kBreaks[0];
         node = step ? args.nodeToReport : args.node;
-        Change(entry[kFlags], found & (kNodeTempBreak | kNodePause | kNodePauseLater), false);  // who comes now stops there next time
+        Change(entry[kFlags], NodeDebugFlags(found & (kNodeTempBreak | kNodePause | kNodePauseLater)), false);  // who comes now stops there next time
     }
 
     // The node has run: a break comes at the beginning of the next one that wants it. Unless somebody takes the marks off at this
@@ -116,8 +116,8 @@ private:
     void After(uint8_t* entry)
     {
         pauses = found & kNodeHilite;
-        for (auto marks = uint8_t(found); marks & (kNodeTempBreak | kNodeSignalBreak | kNodePause);) {
-            const auto later = uint8_t((marks & ~(kNodeTempBreak | kNodePause)) | kNodePauseLater);
+        for (auto marks = NodeDebugFlags(uint8_t(found)); marks & (kNodeTempBreak | kNodeSignalBreak | kNodePause);) {
+            const auto later = ((marks & ~(kNodeTempBreak | kNodePause)) | kNodePauseLater);
             if (__atomic_compare_exchange_n(&entry[kFlags], &marks, later, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED))
                 return;
         }
@@ -180,7 +180,7 @@ private:
 
 class Debuggee final : public IDebuggee {
 public:
-    void ChangeNodeDebugSettings(DSHeader* header, int32_t node, uint8_t flags, bool on) override
+    void ChangeNodeDebugSettings(DSHeader* header, int32_t node, NodeDebugFlags flags, bool on) override
     {
         const int32_t count = header->debugNodeCount;
         if (node != -1 && (node < 1 || node >= count))
@@ -200,7 +200,7 @@ public:
     void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t mask, bool on) override
     {
         if (uint8_t* const entry = node > 0 ? EntryOf(header, node) : nullptr)
-            Change(entry[kProbes], mask, on);
+            Change(entry[kProbes], NodeDebugFlags(mask), on);
     }
 
     uint8_t ProbeFlag(DSHeader* header, const SStepArgs* args) override
@@ -209,7 +209,7 @@ public:
         return entry ? entry[kProbes] : 0;
     }
 
-    uint8_t SStepFlag(DSHeader* header, int32_t node) override { return FlagsOf(header, node); }
+    NodeDebugFlags SStepFlag(DSHeader* header, int32_t node) override { return FlagsOf(header, node); }
 
     void SetNodeHState(DSHeader* header, int32_t node, uint8_t state) override
     {

@@ -39,11 +39,11 @@ FLAGS(NodeDebugFlags)
 class IDebuggee {
 public:
     // The debugger's requests. Nodes count from 1; -1 stands for all of them. Numbers that name no node do nothing.
-    virtual void ChangeNodeDebugSettings(DSHeader*, int32_t node, uint8_t flags, bool on) {}
+    virtual void ChangeNodeDebugSettings(DSHeader*, int32_t node, NodeDebugFlags flags, bool on) {}
     virtual void ChangeTempBreakPoint(DSHeader*, int32_t node, bool on) {}
     virtual void ChangeProbeFlag(DSHeader*, int32_t node, uint8_t mask, bool on) {}
     virtual uint8_t ProbeFlag(DSHeader*, const SStepArgs*) { return 0; }
-    virtual uint8_t SStepFlag(DSHeader*, int32_t node) { return 0; }
+    virtual NodeDebugFlags SStepFlag(DSHeader*, int32_t node) { return kNodeUnmarked; }
     virtual void SetNodeHState(DSHeader*, int32_t node, uint8_t state) {}
     virtual int32_t LoadSStepFlags(DSHeader*, int32_t count, const uint8_t* flags) { return 0; }  // of all nodes, or nothing changes
     virtual int32_t RemoveBreakPoints(DSHeader*) { return 0; }                // only counts the nodes that have one

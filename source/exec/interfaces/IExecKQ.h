@@ -33,7 +33,7 @@ public:
     virtual uint32_t GetServerKQID(const Gexon*) { return 0; }
 
     // Kind and flags.
-    virtual int16_t KQType(const Gexon*) { return 0; }
+    virtual KQTypes KQType(const Gexon*) { return KQTypes(0); }
     virtual int16_t KQPriority(const Gexon*) { return 0; }
     virtual int32_t KQPrefEClass(const Gexon*) { return -1; }
     virtual KQPersistFlags1 GetFlags1(const Gexon*) { return KQPersistFlags1(); }
@@ -107,7 +107,7 @@ public:
 // Whether units of that kind can run by themselves; only the low 16 bits count.
 constexpr bool IsRunnableKQType(int32_t type)
 {
-    const int16_t kind = int16_t(type);
+    const KQTypes kind = KQTypes(int16_t(type));
     return kind == kStandardKQ || (kind >= kSubSystemKQ && kind <= kLadderKQ);
 }
 

@@ -1,6 +1,7 @@
 // The changes of a unit's execution state, as the object does them that has the state. They come from the unit's
 // execution interface, and from the mirrors of the unit.
 #pragma once
+#include "context/IKQExecutionState.h"
 #include "exec/mirror/RemoteKQObj.h"
 
 class ISetKQRunState : public RemoteKQObj {
@@ -9,7 +10,7 @@ public:
     bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("KQRS") || RemoteKQObj::InheritsFrom(id); }
     virtual bool GetKQFreeRun() const = 0;
 
-    virtual void SetKQExecStatePrivate(uint32_t state, bool notify) = 0;
+    virtual void SetKQExecStatePrivate(KQExecState state, bool notify) = 0;
     virtual void SetKQFreeRunPrivate(bool on) = 0;
     virtual void SetSubKQNotReservablePrivate(bool notReservable) = 0;
     virtual void SetDSRunningFlagPrivate(uint8_t running) = 0;
@@ -22,7 +23,7 @@ public:
     virtual void OpValueUpdatePrivate(int32_t element, int32_t value) = 0;
     virtual void UpdateRunningStatePrivate() = 0;
     virtual void SetDefaultValPrivate(int32_t element, int32_t direction) = 0;
-    virtual void KQIsReservedPrivate(bool running, uint32_t oldState) = 0;
+    virtual void KQIsReservedPrivate(bool running, KQExecState oldState) = 0;
     virtual void KQIsReservedClearPrivate() = 0;
     virtual void ResumePrivate() = 0;
     virtual void RetryPrivate() = 0;

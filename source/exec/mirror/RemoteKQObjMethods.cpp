@@ -32,7 +32,7 @@ struct Sending {
     ISetKQRunState& sender;
     const RChannel* channel;
     Words& words;
-    uint32_t flags;
+    RMethodFlags flags;
     std::string* data;
     bool updatesFirst;
 };
@@ -46,7 +46,7 @@ static bool BelongsToSmartProbe(const ISetKQRunState& unit)
 
 static void AddRunningBytes(Sending& sending)
 {
-    const uint32_t state = sending.words[0], old = sending.words[1];
+    const KQExecState state = KQExecState(sending.words[0]), old = KQExecState(sending.words[1]);
     if (!sending.sender.IsServer()) {
         if ((state & ~old) == kKQRunning)
             sending.flags |= kNotExecutedLocally;
@@ -153,8 +153,8 @@ static void SetState(const RemoteKQMethod& method, ISetKQRunState& unit)
 {
     const Words& words = method.Arguments();
     const auto* const own = unit.IsServer() ? dynamic_cast<const IKQExecutionState*>(&unit) : nullptr;
-    if (!own || TakesToldState(*own, uint32_t(words[0])))
-        unit.SetKQExecStatePrivate(words[0] & 15, words[2]);
+    if (!own || TakesToldState(*own, KQExecState(uint32_t(words[0]))))
+        unit.SetKQExecStatePrivate(KQExecState(words[0] & (kKQRunning | kKQReserved | kKQActive | kKQIdle)), words[2]);
     DSHeader* const header = HeaderOf(unit);
     if (!words[3] || unit.IsServer() || !header)
         return;
@@ -273,8 +273,8 @@ static_assert([] {
     return true;
 }());
 
-RemoteKQMethod::RemoteKQMethod(RemoteKQMethodID id, std::initializer_list<int32_t> arguments, uint32_t flags)
-    : AsyncMethod(id, flags | (IsServerOnly(id) ? uint32_t(kServerOnly) : 0)), m_kind(kKinds[RowOf(id)])
+RemoteKQMethod::RemoteKQMethod(RemoteKQMethodID id, std::initializer_list<int32_t> arguments, RMethodFlags flags)
+    : AsyncMethod(id, flags | (IsServerOnly(id) ? kServerOnly : kPlainMethod)), m_kind(kKinds[RowOf(id)])
 {
     std::copy(arguments.begin(), arguments.end(), m_words.begin());
     if (m_kind.senderWord >= 0)
@@ -298,7 +298,7 @@ void RemoteKQMethod::Serialize(BinDataWriter& writer, RemoteObj* obj, const RCha
 {
     Words words = m_words;
     std::string data = m_data;
-    uint32_t flags = Flags();
+    RMethodFlags flags = Flags();
     if (obj && obj->InheritsFrom(MakeQuadChar("KQRS"))) {
         Sending sending{static_cast<ISetKQRunState&>(*obj), channel, words, flags, &data, m_updatesFirst};
         if (m_kind.senderWord >= 0)

@@ -44,7 +44,7 @@ public:
     struct Kind;
 
     // The arguments of the change, in their order. The two methods that carry values fetch them when they are sent.
-    RemoteKQMethod(RemoteKQMethodID id, std::initializer_list<int32_t> arguments, uint32_t flags = 0);
+    RemoteKQMethod(RemoteKQMethodID id, std::initializer_list<int32_t> arguments, RMethodFlags flags = kPlainMethod);
     ~RemoteKQMethod() override = default;
 
     // Before an element's operate value is sent, the panel works off what is pending for it.

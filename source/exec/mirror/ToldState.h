@@ -4,7 +4,7 @@
 #include "exec/interfaces/IExecKQ.h"
 
 // Whether a unit is in use, and whether it lacks anything, is known here only: who watches it may not have heard of it yet.
-inline bool TakesToldState(const IKQExecutionState& unit, uint32_t told)
+inline bool TakesToldState(const IKQExecutionState& unit, KQExecState told)
 {
     return !IsInUse(unit.GetKQExecState()) && !IsInUse(told) && (told == kKQBad || !ExecUnits().IsKQBad(unit.OwnerKQ()));
 }

@@ -21,7 +21,7 @@ void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender) { Notify<KQEx
 void Notify_KQExecStateIsFreeRun(Gexon* unit, int32_t on, uint32_t sender) { Notify<KQExecStateIsFreeRun>(sender, unit, on); }
 void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender) { Notify<KQExecStateSetKQIdle>(sender, unit, value); }
 void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender) { Notify<KQExecDSRunStateChanged>(sender, unit); }
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, int32_t flag, uint32_t sender)
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t sender)
 {
     Notify<DCOExecValueChanged>(sender, unit, element, flag);
 }

@@ -90,7 +90,7 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
 
 // -- To the panel and back
 
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, int32_t mode, int32_t convert)
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, int32_t convert)
 {
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element)
@@ -123,7 +123,7 @@ static void RefreshView(DSHeader* header, const FPDCOInfoTableEntry* element)
     PointSlotAt(header, element, DSData(header, element->valueSlot + int32_t(sizeof(void*))));
 }
 
-MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, int32_t mode)
+MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, TransferMode mode)
 {
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element)

@@ -94,7 +94,7 @@ MgErr CopyConverted(const Transfer& transfer, const void* source)
 
 class TransferWrite {
 public:
-    TransferWrite(const Transfer& transfer, int32_t mode) : m_transfer(transfer), m_mode(mode) {}
+    TransferWrite(const Transfer& transfer, TransferMode mode) : m_transfer(transfer), m_mode(mode) {}
 
     MgErr Write(const void* source, int32_t convert);
 
@@ -106,7 +106,7 @@ private:
     bool IsWatched() const;
 
     const Transfer& m_transfer;
-    int32_t m_mode;
+    TransferMode m_mode;
     bool m_owesNotice = false;
     bool m_changed = false;
 };
@@ -228,7 +228,7 @@ MgErr MakeEmpty(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size
 
 }  // namespace
 
-MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, int32_t mode, QElement* clump,
+MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, QElement* clump,
                            GlobProfRec* record, int32_t convert)
 {
     const Transfer transfer(header, index);
@@ -240,7 +240,7 @@ MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, 
 }
 
 // What says that the mode's reader has something to fetch; null: it needs no such word.
-static uint8_t* WaitingValue(FPDCOStatus* status, int32_t mode)
+static uint8_t* WaitingValue(FPDCOStatus* status, TransferMode mode)
 {
     switch (mode) {
     case kTransferCode: return &status->changedOnPanel;
@@ -249,7 +249,7 @@ static uint8_t* WaitingValue(FPDCOStatus* status, int32_t mode)
     }
 }
 
-MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, int32_t mode, QElement* clump, GlobProfRec* record)
+MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, QElement* clump, GlobProfRec* record)
 {
     const Transfer transfer(header, index);
     if (!transfer)

@@ -43,7 +43,7 @@ int32_t ShrinkFPDCOData(DataSpace* dataSpace)
         if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i))
             released += ShrinkOperateValue(header, element);
     if (!header->running)
-        released += DataSpaceShrinkData(dataSpace, 1);
+        released += DataSpaceShrinkData(dataSpace, true);
     return released;
 }
 

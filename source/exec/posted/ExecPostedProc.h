@@ -5,6 +5,8 @@
 #include "components/Forward.h"
 #include "core/lists/PtrCache.h"
 
+enum PostedTargetKind : uint32_t;
+
 struct EContext;
 class LinkObjWatcher;
 struct ExecPostedProcRec;
@@ -16,7 +18,7 @@ struct ExecPostedProcPB {
     QElement* clump;
     ExecPostedProcRec* record;
     uint32_t ofProcedures[4];
-    uint32_t targetKind;         // of a reference to a unit: kTargetPath, or another
+    PostedTargetKind targetKind;  // of a reference to a unit: kTargetPath, or another
     const void* target;
     uint32_t ofProceduresToo[4];
     uint32_t appRef;

@@ -106,7 +106,7 @@ public:
     }
 
 private:
-    _HRTime& Time(int32_t which) { return m_run.times[which]; }
+    _HRTime& Time(ProfRec::Time which) { return m_run.times[which]; }
 
     void SumClocks()
     {
@@ -116,9 +116,9 @@ private:
             Add(&Time(ProfRec::kGlobals), clock.global);
         }
         for (int32_t i = 0; i < 3; i++)
-            Time(ProfRec::kProfilers + i) = std::exchange(m_stats->times[i], {});
+            Time(ProfRec::Time(ProfRec::kProfilers + i)) = std::exchange(m_stats->times[i], {});
         for (int32_t i = 0; i < ProfRec::kOwn; i++)
-            Add(&Time(ProfRec::kOwn), Time(i));
+            Add(&Time(ProfRec::kOwn), Time(ProfRec::Time(i)));
         Time(ProfRec::kShortest) = Time(ProfRec::kLongest) = Time(ProfRec::kOwn);
         m_run.runs = 1;
     }

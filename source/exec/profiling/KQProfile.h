@@ -20,7 +20,7 @@ inline bool IsKQProfilingMode1() { return gKQProfile.mode == 1; }
 
 // The sum of several runs. Snapshots for clients have these words in this order.
 struct ProfRec {
-    enum Time {
+    enum Time : int32_t {
         kElements,                  // of its own clumps
         kProfilers,                 // this and the next two are the profiler's
         kGlobals = 4,               // in global variables that have no record of their own

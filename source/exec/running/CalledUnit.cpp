@@ -103,7 +103,7 @@ void* UnitRun::TakeInputsOnly()
 static uint32_t Word(const void* object) { return uint32_t(reinterpret_cast<uintptr_t>(object)); }
 
 // A reset finds the clump waiting, with its event, or running: else it would go on twice.
-RunStatus UnitRun::SuspendAndTell(QElementState state, int32_t code, uint32_t flags)
+RunStatus UnitRun::SuspendAndTell(QElementState state, CodeEvent code, uint32_t flags)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, &Callee());
     const ThMutexHolder holder(m_header->entry.rights);

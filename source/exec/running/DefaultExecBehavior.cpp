@@ -40,7 +40,7 @@ TargetExecBehavior* NewDefaultExecBehavior() { return new (std::nothrow) Default
 MgErr DefaultExecBehavior::CanDoRunCommand(IKQExecutionState* state)
 {
     Gexon* const unit = state->OwnerKQ();
-    const uint32_t now = state->GetKQExecState();
+    const KQExecState now = state->GetKQExecState();
     if (IsTaken(now) && now != kKQSuspended) {
         DBG_REPORT(kDPrintf, "DoRunCommand: " << DebugName(unit) << " can not be run. eState=" << DbgFmtHex(now));
         return kWrongStateErr;
@@ -63,7 +63,7 @@ MgErr DefaultExecBehavior::DoRunCommand(IKQExecutionState* state, int32_t retryS
     if (const MgErr err = CanDoRunCommand(state))
         return err;
     Gexon* const unit = state->OwnerKQ();
-    const uint32_t now = state->GetKQExecState();
+    const KQExecState now = state->GetKQExecState();
     if (IsAtRest(now)) {
         if (flushAutoSaves)
             Editor().FlushPendingAutoSaves(unit);
@@ -79,7 +79,7 @@ MgErr DefaultExecBehavior::DoRunCommand(IKQExecutionState* state, int32_t retryS
 MgErr DefaultExecBehavior::DoFreeRunCommand(IKQExecutionState* state, int32_t)
 {
     Gexon* const unit = state->OwnerKQ();
-    const uint32_t now = state->GetKQExecState();
+    const KQExecState now = state->GetKQExecState();
     const bool isSuspended = now == kKQSuspended;
     if (now == kKQBad || now == kKQReserved || (isSuspended && Editor().HasIndErr(unit)) ||
         (!isSuspended && !state->GetKQFreeRun() && Editor().HasCtrlErr(unit)))
@@ -111,7 +111,7 @@ static void ShowStart(IKQExecutionState* state, DataSpace* dataSpace)
     Gexon* const unit = state->OwnerKQ();
     Editor().EmptySelection(unit, kPanel);
     if (CurrentDS(state) == dataSpace)
-        Editor().FPHeapOpValueUpdate(unit, 0);
+        Editor().FPHeapOpValueUpdate(unit, false);
     else
         DBG_REPORT(kDWarn, "curDS!=ds!!");
     if (ExecUnits().HasClearIndMask(unit))
@@ -185,7 +185,7 @@ MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, DataS
 MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
 {
     DSHeader* const header = dataSpace->Header();
-    const uint32_t state = GetKQExecState(header);
+    const KQExecState state = GetKQExecState(header);
     if (!HasOwnRun(state) && state != kKQRetrying && !Server().IsKqroReentrantTargetRunning(dataSpace) && !header->invariantRunning)
         return kWrongStateErr;
     if (IDebugger* const debugger = ExecUnits().GetDebugger(header->unit); debugger && debugger->IsHiliting())
@@ -227,7 +227,7 @@ static bool OwnElementsRun(DSHeader* header, bool alsoInvariant)
 static bool HasToStop(DataSpace* dataSpace, int32_t wait)
 {
     DSHeader* const header = dataSpace->Header();
-    const uint32_t state = GetKQExecState(header);
+    const KQExecState state = GetKQExecState(header);
     if (Server().DSHasKQRef(dataSpace)) {
         if (!OwnElementsRun(header, false))
             return false;

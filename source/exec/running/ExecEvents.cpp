@@ -22,7 +22,7 @@ static void StepDoneEventProc(Gexon* unit)
         debugger->SStepComplete();
 }
 
-void HandleExecEvent(int32_t code, const uint32_t args[8])
+void HandleExecEvent(CodeEvent code, const uint32_t args[8])
 {
     switch (code) {
     case kPanelOpenEvent: return PanelOpenEventProc(args);
@@ -36,5 +36,6 @@ void HandleExecEvent(int32_t code, const uint32_t args[8])
     case kSubKQCallEvent: return SubKQCallEventProc(args);
     case kStepDoneEvent: return StepDoneEventProc(Object<Gexon>(args[0]));
     case kRunStateEvent: return Notify_KQExecDSRunStateChanged(Object<Gexon>(args[0]), 0);
+    default: break;
     }
 }

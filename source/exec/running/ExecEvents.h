@@ -2,4 +2,4 @@
 #pragma once
 #include "components/CodeEvents.h"
 
-void HandleExecEvent(int32_t code, const uint32_t args[8]);  // other codes do nothing
+void HandleExecEvent(CodeEvent code, const uint32_t args[8]);  // other codes do nothing

@@ -97,7 +97,7 @@ void EndOfRun::UpdatePanel()
         return;
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
         if (RefreshDCOFromOperateData(m_header, i)) {
-            Notify_DCOExecValueChanged(m_unit, uint32_t(i), 1, 0);
+            Notify_DCOExecValueChanged(m_unit, uint32_t(i), true, 0);
             Component<IFrontPanelExec>::Get().TellOfExecValue(m_unit, i, 1);
         }
 }

@@ -1,5 +1,6 @@
 // One entry of a clump into the engine's side of a unit's run: KQNormalCRoutine. The folder's own.
 #pragma once
+#include "components/CodeEvents.h"
 #include "exec/systems/EContext.h"
 #include "exec/dataspace/DSHeader.h"
 #include "exec/running/RunStage.h"
@@ -51,7 +52,7 @@ private:
     void* TakeInputs();
     MgErr CopyInputs(bool alsoForPanel);
     MgErr CopyToPanel(int32_t index);
-    RunStatus SuspendAndTell(QElementState state, int32_t code, uint32_t flags);
+    RunStatus SuspendAndTell(QElementState state, CodeEvent code, uint32_t flags);
     void* PanelNotice(bool isAsked);
     void* AfterPanel();
     void* StopNotice();

@@ -46,7 +46,7 @@ static int32_t WorkLeft(EContext* runner)
 static void RunOnce(EContext* runner)
 {
     const int32_t previous = SetInExec(1);
-    ExecThreadLoop(runner, 0);
+    ExecThreadLoop(runner, false);
     SetInExec(previous);
 }
 

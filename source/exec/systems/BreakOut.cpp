@@ -56,7 +56,7 @@ void ExecBreakOutRoutine()
 
 void RequestResetBreakOut() { gResetBreakOut = 1; }
 
-void SetAllEContextsResetAware(int32_t on)
+void SetAllEContextsResetAware(bool on)
 {
     ForEachEContext([on](EContext* runner) {
         runner->resetAware = on;
@@ -70,7 +70,7 @@ int32_t TurnOnResetAware()
 {
     if (gAllEContextsAwareResetIsOn)
         return 1;
-    SetAllEContextsResetAware(1);
+    SetAllEContextsResetAware(true);
     EndAllSlices();
     gAllEContextsAwareResetIsOn = 1;
     return 0;
@@ -79,7 +79,7 @@ int32_t TurnOnResetAware()
 int32_t TurnOffResetAware()
 {
     if (gAllEContextsAwareResetIsOn.Exchange(0))
-        SetAllEContextsResetAware(0);
+        SetAllEContextsResetAware(false);
     return 0;
 }
 

@@ -32,7 +32,7 @@ static void TellOfInlineRun(EContext* runner, QElement* clump)
     TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, clump);
 }
 
-static inline int32_t RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
+static inline CondSchedResult RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
 {
     if (observe && clump != caller) {
         clump->runner = runner;
@@ -54,7 +54,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, con
     return true;
 }
 
-[[gnu::noinline]] static int32_t Schedule(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+[[gnu::noinline]] static CondSchedResult Schedule(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
 {
     EContext* runner = (caller ? caller : clump)->runner;
     if (observe)
@@ -74,7 +74,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, con
     return kClumpNotMine;
 }
 
-int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
 {
     // Each call of a unit comes here for its first clump, which waits for nothing.
     const bool isPlain = !enqueue && caller && std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) == 1 && !ExecObserverDispatcher::HasObservers();

@@ -27,7 +27,7 @@ struct alignas(64) EContext {
     Shared<int32_t> started = 0;         // the thread is in its scheduler loop
     Shared<int32_t> alive = 1;           // cleared, with an Interrupt, to end that loop
     Shared<uint32_t> profiling = 0;      // bit 0: an observer profiles it
-    int32_t threadLevel = kThBackground;
+    ThPriority threadLevel = kThBackground;
     int32_t occurrenceGroup = 0;
     void** information = nullptr;        // GetSetJQInfo's
     QElement* synchronous = nullptr;     // the loop ends when this one has finished

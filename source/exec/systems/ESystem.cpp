@@ -35,16 +35,18 @@ constexpr int32_t kOneForEachProcessor = -1;
 
 // What a standard system is like unless the settings say otherwise.
 struct StandardESystem {
-    int32_t firstOfClass, priority, threads, fallback;
+    int32_t firstOfClass;
+    ThPriority priority;
+    int32_t threads, fallback;
 };
 static constexpr StandardESystem StandardOf(int32_t index)
 {
     if (index == kUISystem)
-        return {0, 1, 1, 0};
+        return {0, kThNormal, 1, 0};
     constexpr int32_t kThreads[kESystemPriorities] = {0, kBuiltInRule, kBuiltInRule, kBuiltInRule, kOneForEachProcessor};
     const int32_t priority = (index - 1) % kESystemPriorities, first = index - priority;
     const int32_t lower = first == 1 ? kUISystem : kStandardNormalSystem;  // than the normal one of its class
-    return {first, priority, kThreads[priority], priority == 0 ? index + 1 : priority == 1 ? lower : index - 1};
+    return {first, ThPriority(priority), kThreads[priority], priority == 0 ? index + 1 : priority == 1 ? lower : index - 1};
 }
 
 static int32_t ThreadCountFor(int32_t index)

@@ -41,7 +41,7 @@ struct alignas(64) PrEQ {
         std::atomic_thread_fence(std::memory_order_acquire);  // the count may be older than the table, never newer
         return {m_contexts.Get(), size_t(count)};
     }
-    void GrowTo(int32_t count, int32_t level);  // throws without memory, and has changed nothing then
+    void GrowTo(int32_t count, ThPriority level);  // throws without memory, and has changed nothing then
     void ShrinkTo(int32_t count) { m_count = count; }
 
 private:
@@ -93,7 +93,7 @@ extern "C" int32_t StopExtraESystem(int32_t index) noexcept;     // 1: no extra 
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-extern "C" MgErr ConfigExec(int32_t** handle, int32_t mode);     // kArgErr. kFailureErr: there are no settings
+extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group
@@ -105,7 +105,7 @@ MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
 void RequestResetBreakOut();                                     // the next tick ends every slice
-void SetAllEContextsResetAware(int32_t on);
+void SetAllEContextsResetAware(bool on);
 int32_t TurnOnResetAware();                                      // whether it was on
 int32_t TurnOffResetAware();
 void SetExecSlice(int32_t important);                            // how soon the start-up thread looks for events

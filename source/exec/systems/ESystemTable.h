@@ -22,7 +22,7 @@ constexpr int32_t kParallelToken = 139;  // of the parallel count; those of syst
 constexpr int32_t kBuiltInRule = -2;
 
 // These two throw without memory.
-PrEQ* NewESystem(int32_t index, int32_t level, int32_t threadCount);
+PrEQ* NewESystem(int32_t index, ThPriority level, int32_t threadCount);
 void InitExtraESystems();
 void UninitExtraESystems();
 

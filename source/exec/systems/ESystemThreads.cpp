@@ -11,7 +11,7 @@
 constexpr uint32_t kEndingPollMs = 10;
 constexpr int32_t kMostThreads = kMaxThreads / 4;  // of a system; a wrong setting must not take all memory
 
-static std::unique_ptr<EContext> NewEContext(PrEQ* system, int32_t level)
+static std::unique_ptr<EContext> NewEContext(PrEQ* system, ThPriority level)
 {
     auto context = std::make_unique<EContext>();
     OrThrow(ThEventCreate(&context->event, 0, 0));
@@ -22,7 +22,7 @@ static std::unique_ptr<EContext> NewEContext(PrEQ* system, int32_t level)
     return context;
 }
 
-void PrEQ::GrowTo(int32_t count, int32_t level)
+void PrEQ::GrowTo(int32_t count, ThPriority level)
 {
     count = std::min(count, kMostThreads);
     if (count <= m_count)
@@ -37,7 +37,7 @@ void PrEQ::GrowTo(int32_t count, int32_t level)
     m_count = count;
 }
 
-PrEQ* NewESystem(int32_t index, int32_t level, int32_t threadCount)
+PrEQ* NewESystem(int32_t index, ThPriority level, int32_t threadCount)
 {
     auto system = std::make_unique<PrEQ>();
     system->index = index;
@@ -63,7 +63,7 @@ static int32_t ExecWrapper(void* arg)
         LeadOccurrenceGroup(runner, thread);
     else
         (void)LinkThreadGroup(thread->index, runner->occurrenceGroup);
-    ExecThreadLoop(runner, 1);
+    ExecThreadLoop(runner, true);
     std::atomic_thread_fence(std::memory_order_release);
     runner->started = 0;
     return 0;

@@ -50,7 +50,7 @@ void EnqESystemRunQ(PrEQ* system, QElement* clump);        // and wakes a thread
 int32_t RemESystemRunQ(PrEQ* system, QElement* clump);     // 1: it was ready to run, and isn't any more
 extern "C" void EnQRunQ(QElement* clump) noexcept;                  // on the system that the clump belongs to
 extern "C" void EnqPrRunQ(int32_t systemIndex, QElement* clump) noexcept;
-void SignalESystemThreads(PrEQ* system, int32_t all);        // one that waits, or all
+void SignalESystemThreads(PrEQ* system, bool all);           // one that waits, or all
 
 // For a thread of the system. Null: the context is no longer alive, or the queue is empty and there is no waiting.
 QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* runner);

@@ -306,7 +306,7 @@ ThreadLoop::~ThreadLoop()
         system->wakeHook();
 }
 
-int32_t ExecThreadLoop(EContext* runner, int32_t wait)
+int32_t ExecThreadLoop(EContext* runner, bool wait)
 {
     ThreadLoop loop(runner, wait);
     if (runner->OnUISystem())

@@ -11,11 +11,11 @@ enum CondSchedResult : int32_t {
 
 // An input of the clump has arrived. The class is that of the system it is queued on, -1: its data space's.
 // Enqueue 0 asks to run it inline; the caller is the clump that runs. Compiled code calls this all the time.
-extern "C" int32_t CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept;
+extern "C" CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept;
 
 // Runs clumps on the calling thread, which the context belongs to. Waiting: until the context is no longer alive, or its
 // synchronous clump has finished. Else: until nothing is ready, or the start-up thread has events to handle.
-int32_t ExecThreadLoop(EContext* runner, int32_t wait);
+int32_t ExecThreadLoop(EContext* runner, bool wait);
 
 QElement* QEFromIdx(DSHeader* dataSpace, uint32_t index);  // null: the data space has none of that number
 

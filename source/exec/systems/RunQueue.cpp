@@ -73,7 +73,7 @@ static void Wake(EContext* idle)
         ThEventSignal(idle->event);
 }
 
-void SignalESystemThreads(PrEQ* system, int32_t all)
+void SignalESystemThreads(PrEQ* system, bool all)
 {
     if (all) {
         for (EContext* runner : system->Contexts())

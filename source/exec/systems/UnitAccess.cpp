@@ -69,7 +69,7 @@ void WakeUnitAccessWaiters(UnitAccessRec* record)
 }
 
 // kUnitAccessQueued: the clump has to wait.
-static int32_t TryAcquire(UnitAccessRec* record, QElement* clump)
+static UnitAccessAnswer TryAcquire(UnitAccessRec* record, QElement* clump)
 {
     if (clump->isBeingStopped)  // it is being reset
         return kUnitAccessGranted;
@@ -81,7 +81,7 @@ static int32_t TryAcquire(UnitAccessRec* record, QElement* clump)
     return kUnitAccessGranted;
 }
 
-static int32_t Acquire(UnitAccessRec* record, QElement* clump)
+static UnitAccessAnswer Acquire(UnitAccessRec* record, QElement* clump)
 {
     int32_t answer;
     {
@@ -89,7 +89,7 @@ static int32_t Acquire(UnitAccessRec* record, QElement* clump)
         answer = TryAcquire(record, clump);
     }
     if (answer != kUnitAccessQueued)
-        return answer;
+        return UnitAccessAnswer(answer);
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     {
         ThMutexHolder lock(record->rightsMutex);
@@ -102,7 +102,7 @@ static int32_t Acquire(UnitAccessRec* record, QElement* clump)
     return kUnitAccessQueued;
 }
 
-static int32_t Release(UnitAccessRec* record, const QElement* clump)
+static UnitAccessAnswer Release(UnitAccessRec* record, const QElement* clump)
 {
     QElement* next = nullptr;
     {
@@ -115,7 +115,7 @@ static int32_t Release(UnitAccessRec* record, const QElement* clump)
     return kUnitAccessRefused;
 }
 
-static int32_t Cancel(UnitAccessRec* record, QElement* clump)
+static UnitAccessAnswer Cancel(UnitAccessRec* record, QElement* clump)
 {
     {
         ThMutexHolder lock(record->rightsMutex);
@@ -126,7 +126,7 @@ static int32_t Cancel(UnitAccessRec* record, QElement* clump)
     return kUnitAccessCancelled;
 }
 
-int32_t UnitAccess(UnitAccessRec* record, QElement* clump, int32_t fn) noexcept
+UnitAccessAnswer UnitAccess(UnitAccessRec* record, QElement* clump, UnitAccessFn fn) noexcept
 {
     if (!IsUnitAccessRecord(record))
         return kUnitAccessRefused;

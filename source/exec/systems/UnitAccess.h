@@ -31,4 +31,4 @@ void DisposeUnitAccessRecord(UnitAccessRec* record);  // nobody may be waiting
 
 void SetUnitAccessAvailable(UnitAccessRec* record, bool available);  // not available: who waits is refused
 void WakeUnitAccessWaiters(UnitAccessRec* record);                   // they run again, and may ask again
-extern "C" int32_t UnitAccess(UnitAccessRec* record, QElement* clump, int32_t fn) noexcept;
+extern "C" UnitAccessAnswer UnitAccess(UnitAccessRec* record, QElement* clump, UnitAccessFn fn) noexcept;

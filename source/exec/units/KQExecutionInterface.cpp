@@ -19,9 +19,9 @@
 using namespace fq::jq::remoteobject;
 
 // Kinds whose runs need a parameter table.
-static bool HasParamTable(int16_t type) { return IsRunnableKQType(type) && type != kPolyKQ; }
+static bool HasParamTable(KQTypes type) { return IsRunnableKQType(type) && type != kPolyKQ; }
 
-KQExecutionInterface::KQExecutionInterface(Gexon* owner, int16_t type, const Settings& settings, const JQContext* context, bool runsHere)
+KQExecutionInterface::KQExecutionInterface(Gexon* owner, KQTypes type, const Settings& settings, const JQContext* context, bool runsHere)
     : ISetKQRunState(uint32_t(reinterpret_cast<uintptr_t>(context)), runsHere), m_settings(settings)
 {
     ownerKQ = owner;
@@ -35,7 +35,7 @@ bool KQExecutionInterface::CloneListInstances() { return ExecUnits().CloneListIn
 
 bool KQExecutionInterface::CanReset() const
 {
-    const uint32_t state = GetKQExecState();
+    const KQExecState state = GetKQExecState();
     if (HasOwnRun(state) || state == kKQSuspended || state == kKQRetrying || state == kKQResuming)
         return true;
     return (IsAtRest(state) && freeRun) || (dataBlock && Header()->running);
@@ -43,7 +43,7 @@ bool KQExecutionInterface::CanReset() const
 
 bool KQExecutionInterface::IsKQPaused() const
 {
-    const uint32_t state = GetKQExecState();
+    const KQExecState state = GetKQExecState();
     const bool goesOn = HasOwnRun(state) || state == kKQRetrying || state == kKQResuming;
     IDebugger* const debugger = goesOn ? ExecUnits().GetDebugger(ownerKQ) : nullptr;
     return debugger && debugger->IsSingleStepping() && debugger->IsPaused();
@@ -51,18 +51,18 @@ bool KQExecutionInterface::IsKQPaused() const
 
 void KQExecutionInterface::SetCompiledBad() { SetFlag(kKQCompileBad | kKQChanged, true); }
 
-void KQExecutionInterface::SetKQExecState(uint32_t state, bool notify)
+void KQExecutionInterface::SetKQExecState(KQExecState state, bool notify)
 {
-    const uint32_t old = GetKQExecState();
+    const KQExecState old = GetKQExecState();
     if (old == state)
         return;
-    const MirroredChange mirrored(this, kSetKQExecStatePrivate, {int32_t(state & 15), int32_t(old), notify});
-    SetKQExecStatePrivate(state & 15, notify);
+    const MirroredChange mirrored(this, kSetKQExecStatePrivate, {int32_t(state & (kKQRunning | kKQReserved | kKQActive | kKQIdle)), int32_t(old), notify});
+    SetKQExecStatePrivate(state & (kKQRunning | kKQReserved | kKQActive | kKQIdle), notify);
     if (!mirrored.IsSent())
         Component<IRemotePanel>::Get().SetRemoteKQState(dataBlock);
 }
 
-void KQExecutionInterface::SetKQExecStatePrivate(uint32_t state, bool notify)
+void KQExecutionInterface::SetKQExecStatePrivate(KQExecState state, bool notify)
 {
     const uint32_t old = std::exchange(execState, state);
 #ifdef __SANITIZE_ADDRESS__  // tests run with it
@@ -83,7 +83,7 @@ void KQExecutionInterface::SetKQActive()
 void KQExecutionInterface::SetKQIdle()
 {
     ShrinkFPDCOData(dataBlock);
-    const uint32_t state = GetKQExecState();
+    const KQExecState state = GetKQExecState();
     SetKQExecState((state & ~kKQActive) | kKQIdle, true);
     Notify_KQExecStateSetKQIdle(ownerKQ, state, 0);
     if (freeRun)
@@ -128,10 +128,10 @@ void KQExecutionInterface::IncDecReservedCountPrivate(int16_t delta) { reservedC
 void KQExecutionInterface::KQIsReserved(bool running)
 {
     const MirroredChange together(this, kSetKQReservedRTxID, false);
-    const uint32_t old = GetKQExecState();
+    const KQExecState old = GetKQExecState();
     const bool hasOneInstance = ExecUnits().IsCloneKQ(ownerKQ) || !IsReentrantKQ();
     const bool dataSpaceRuns = dataBlock && Header()->running;
-    uint32_t state = old;
+    KQExecState state = old;
     if (running && IsSubroutineKQ()) {
         if (!dataSpaceRuns)
             SetKQExecState(state & ~kKQRunning, false);
@@ -158,7 +158,7 @@ void KQExecutionInterface::KQIsReserved(bool running)
         Component<IRemotePanel>::Get().FPPDrawSetKQReserved(ownerKQ, running);
 }
 
-void KQExecutionInterface::KQIsReservedPrivate(bool running, uint32_t oldState) { Notify_KQExecStateReserved(ownerKQ, running, int32_t(oldState), 0); }
+void KQExecutionInterface::KQIsReservedPrivate(bool running, KQExecState oldState) { Notify_KQExecStateReserved(ownerKQ, running, int32_t(oldState), 0); }
 
 void KQExecutionInterface::KQIsReservedClear()
 {
@@ -179,7 +179,7 @@ void KQExecutionInterface::UpdateRunningState() { Change(kUpdateRunningStatePriv
 
 void KQExecutionInterface::UpdateRunningStatePrivate()
 {
-    const uint32_t state = GetKQExecState();
+    const KQExecState state = GetKQExecState();
     const bool isTaken = state & (kKQReserved | kKQRunning) && state != kKQSuspended && state != kKQRetrying;
     if (!isTaken)
         return;
@@ -229,7 +229,7 @@ MgErr KQExecutionInterface::GoPrivate()
 
 MgErr KQExecutionInterface::CheckCanGo() const
 {
-    const uint32_t state = GetKQExecState();
+    const KQExecState state = GetKQExecState();
     const auto name = [this] {
         std::array<uint8_t, 256> text;
         ExecUnits().GetKQDebugString(ownerKQ, text.data());

@@ -6,6 +6,7 @@
 #pragma once
 #include "config/KQFlags.h"
 #include "context/IKQExecutionState.h"
+#include "context/KQTypes.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "exec/units/KQExecutionRecord.h"
 
@@ -18,7 +19,7 @@ public:
         const int32_t& prefExecSystem;  // a class; -1: the caller's
     };
     // RunsHere: units of the context run in this engine.
-    KQExecutionInterface(Gexon* owner, int16_t type, const Settings& settings, const JQContext* context, bool runsHere);
+    KQExecutionInterface(Gexon* owner, KQTypes type, const Settings& settings, const JQContext* context, bool runsHere);
 
     bool InheritsFrom(uint32_t id) const override { return id == MakeQuadChar("KQEX") || ISetKQRunState::InheritsFrom(id); }
 
@@ -32,20 +33,20 @@ public:
     bool IsSubKQNotReservable() const { return Has(kKQSubKQNotReservable); }
     bool IsSuspendOnCall() const { return Has(kKQSuspendOnCall); }
     bool CloneListInstances() override;
-    uint32_t GetKQExecState() const override { return execState & 15; }
+    KQExecState GetKQExecState() const override { return execState & (kKQRunning | kKQReserved | kKQActive | kKQIdle); }
     bool CanReset() const override;
     bool IsKQPaused() const override;
     AlignedBlock* CodeBlock() const override { return codeBlock; }
     DataSpace* DataBlock() const override { return dataBlock; }
     Gexon* OwnerKQ() const override { return ownerKQ; }
-    int16_t KQType() const override { return kqType; }
+    KQTypes KQType() const override { return kqType; }
     bool GetKQFreeRun() const override { return freeRun; }
     bool IsKQCompiledForDifferentCodeID() const override { return compiledForDifferentCodeID; }
 
     // -- State
     void SetCompiledBad() override;
     void SetKQCompiledForDifferentCodeID() override { compiledForDifferentCodeID = true; }
-    void SetKQExecState(uint32_t state, bool notify) override;
+    void SetKQExecState(KQExecState state, bool notify) override;
     void SetKQActive() override;
     void SetKQIdle() override;  // ends free running, too
     void SetKQSuspended() override { SetKQExecState(kKQSuspended, true); }
@@ -77,7 +78,7 @@ public:
     void SignalFPActivity() override;
 
 private:
-    void SetKQExecStatePrivate(uint32_t state, bool notify) override;
+    void SetKQExecStatePrivate(KQExecState state, bool notify) override;
     void SetKQFreeRunPrivate(bool on) override;
     void SetSubKQNotReservablePrivate(bool notReservable) override { SetFlag(kKQSubKQNotReservable, notReservable); }
     void SetDSRunningFlagPrivate(uint8_t running) override;
@@ -90,7 +91,7 @@ private:
     void OpValueUpdatePrivate(int32_t element, int32_t value) override;
     void UpdateRunningStatePrivate() override;
     void SetDefaultValPrivate(int32_t element, int32_t direction) override;
-    void KQIsReservedPrivate(bool running, uint32_t oldState) override;
+    void KQIsReservedPrivate(bool running, KQExecState oldState) override;
     void KQIsReservedClearPrivate() override;
     void ResumePrivate() override;
     void RetryPrivate() override;

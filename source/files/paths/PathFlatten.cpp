@@ -125,7 +125,7 @@ static PathRef ReadShortNames(InputBuf* input, const Endianizer* endianizer, int
     const uint8_t* at = Take(input, uint32_t(length), "PathRef unflatten constructor, read header");
     const uint8_t* const end = at + length;
     PathRef::PathType kind;
-    if (PathKindFromCode(uint16_t(endianizer->ReadAWord(at)), &kind))
+    if (PathKindFromCode(PathCode(uint16_t(endianizer->ReadAWord(at))), &kind))
         return PathRef();
     PathRef path(kind);
     const int32_t count = endianizer->ReadAWord(at + 2);

@@ -14,10 +14,10 @@ static Path StorePath(Path p, const PathRef& value) { return value.CopyToPath(&p
 Path FEmptyPath(Path p) { return StorePath(p, PathRef(PathRef::kAbsolute)); }
 Path FNotAPath(Path p) { return StorePath(p, PathRef()); }
 
-Path FMakePath(Path p, int32_t type, ...)
+Path FMakePath(Path p, PathCode type, ...)
 {
     PathRef::PathType kind;
-    if (PathKindFromCode(uint16_t(type), &kind) || (p && !FIsAPathOrNotAPath(p)))
+    if (PathKindFromCode(type, &kind) || (p && !FIsAPathOrNotAPath(p)))
         return nullptr;
     PathRef made(kind);
     va_list names;
@@ -62,7 +62,7 @@ MgErr FDisposePath(Path p)
     return kNoErr;
 }
 
-int32_t PathTypeCode(ConstPath p)
+PathCode PathTypeCode(ConstPath p)
 {
     switch (p ? PathKindOfItem(p->Item()) : PathRef::kNotAPath) {
     case PathRef::kAbsolute: return kAbsPathCode;
@@ -82,7 +82,7 @@ int32_t FIsAPathOrNotAPath(ConstPath p)
 int32_t FIsAPathOfType(ConstPath p, int32_t type)
 {
     PathRef::PathType kind;
-    if (PathKindFromCode(uint32_t(type), &kind))
+    if (PathKindFromCode(PathCode(uint32_t(type)), &kind))
         kind = PathRef::kNotAPath;
     return p && p->IsOfType(kind);
 }
@@ -91,10 +91,10 @@ int32_t FIsAbsPath(ConstPath p) { return p && p->IsOfType(PathRef::kAbsolute); }
 int32_t FIsEmptyPath(ConstPath p) { return FIsAPath(p) && p->Depth() == 0; }
 int32_t FDepth(ConstPath p) { return p && p->IsValid() ? p->Depth() : -1; }
 
-MgErr FGetPathType(ConstPath p, int32_t* type)
+MgErr FGetPathType(ConstPath p, PathCode* type)
 {
     const bool isKnown = FIsAPathOrNotAPath(p);
-    *type = isKnown ? PathTypeCode(p) : int32_t(kNotAPathCode);
+    *type = isKnown ? PathTypeCode(p) : kNotAPathCode;
     return isKnown ? kNoErr : kArgErr;
 }
 
@@ -109,10 +109,10 @@ template <class Edit> static MgErr EditPath(Path p, Edit edit)
     });
 }
 
-MgErr FSetPathType(Path p, int32_t type)
+MgErr FSetPathType(Path p, PathCode type)
 {
     PathRef::PathType kind;
-    if (!FIsAPath(p) || PathKindFromCode(uint32_t(type), &kind) || kind == PathRef::kNotAPath)
+    if (!FIsAPath(p) || PathKindFromCode(type, &kind) || kind == PathRef::kNotAPath)
         return kArgErr;
     if (p->IsOfType(kind))
         return kNoErr;

@@ -21,14 +21,14 @@ private:
 extern int32_t gPathsAreMultibyte;  // 0: every path character is one byte
 
 // The path types of these functions. Mind that PathRef numbers its kinds otherwise.
-enum : int32_t { kAbsPathCode = 0, kRelPathCode = 1, kNotAPathCode = 2, kUNCPathCode = 3 };
+enum PathCode : int32_t { kAbsPathCode = 0, kRelPathCode = 1, kNotAPathCode = 2, kUNCPathCode = 3 };
 
 extern "C" {  // external code calls these by name
 
 // -- Making and releasing. Null for p makes a new Path; the result is null on failure.
 Path FEmptyPath(Path p);  // the empty absolute path
 Path FNotAPath(Path p);
-Path FMakePath(Path p, int32_t type, ...);  // Pascal-string names, then a null pointer
+Path FMakePath(Path p, PathCode type, ...);  // Pascal-string names, then a null pointer
 [[nodiscard]] MgErr FPathCpy(Path destination, ConstPath source);
 [[nodiscard]] MgErr FPathToPath(Path* p);  // a copy takes the place of *p, whose owner keeps the old one
 void FDestroyPath(Path* p);                // *p may be null, and is null afterwards
@@ -41,10 +41,10 @@ int32_t FIsAPathOfType(ConstPath p, int32_t type);
 int32_t FIsAbsPath(ConstPath p);
 int32_t FIsEmptyPath(ConstPath p);
 int32_t FDepth(ConstPath p);  // -1 unless absolute or relative
-MgErr FGetPathType(ConstPath p, int32_t* type);
-int32_t PathTypeCode(ConstPath p);
+MgErr FGetPathType(ConstPath p, PathCode* type);
+PathCode PathTypeCode(ConstPath p);
 // Keeps the elements and changes the root. On failure the path stays as it was.
-[[nodiscard]] MgErr FSetPathType(Path p, int32_t type);
+[[nodiscard]] MgErr FSetPathType(Path p, PathCode type);
 
 // -- Names. A Pascal buffer has 256 bytes and is emptied on failure.
 MgErr FNamePtr(ConstPath p, PStr name);

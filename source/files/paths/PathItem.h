@@ -3,6 +3,7 @@
 #pragma once
 #include "core/lists/HashChains.h"
 #include "files/paths/PathCache.h"
+#include "files/paths/PathFunctions.h"
 #include <atomic>
 #include <map>
 #include <vector>
@@ -153,7 +154,7 @@ MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind);
 inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCase; }
 
 // Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.
-MgErr PathKindFromCode(uint32_t code, PathRef::PathType* kind);
+MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind);
 MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind);
 
 // The elements of a path from the first below the root to the last, for as long as somebody holds the path.

@@ -1,5 +1,6 @@
 #include "core/DebugStream.h"
 #include "files/paths/PathErrors.h"
+#include "files/paths/PathFunctions.h"
 #include "files/paths/PathItem.h"
 #include "text/strings/CString.h"
 #include <algorithm>
@@ -157,11 +158,11 @@ PathItemElement* PathItemAncestor(PathItemElement* item, int32_t index)
     return item;
 }
 
-MgErr PathKindFromCode(uint32_t code, PathRef::PathType* kind)
+MgErr PathKindFromCode(PathCode code, PathRef::PathType* kind)
 {
     static constexpr PathRef::PathType kKinds[] = {PathRef::kAbsolute, PathRef::kRelative, PathRef::kNotAPath,
                                                    PathRef::kUNC};
-    if (code >= std::size(kKinds))
+    if (size_t(code) >= std::size(kKinds))
         return kArgErr;
     *kind = kKinds[code];
     return kNoErr;

@@ -69,7 +69,7 @@ static void Attach(HostCommand& command)
 static void SetState(HostCommand& command)
 {
     if (command.Space())
-        SetUnitState(command.Unit(), KQInstrState(command.Header().args[0]), command.Header().args[1]);
+        SetUnitState(command.Unit(), KQInstrState(command.Header().args[0]), KQExecState(command.Header().args[1]));
     command.Acknowledge();
 }
 

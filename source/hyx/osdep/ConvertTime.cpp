@@ -27,7 +27,7 @@ struct Epoch {
 constexpr Epoch kEpochs[] = {{1, 60'052'752'000}, {1601, 9'561'628'800}, {1970, -2'082'844'800}};
 
 struct Unit {
-    uint32_t code;
+    TimeUnit code;
     uint32_t factors[2];  // of a second
     uint32_t seconds;
 };
@@ -80,7 +80,7 @@ private:
     std::array<uint32_t, 6> m_words;
 };
 
-bool RoundsAway(const Magnitude& count, bool negative, int32_t rounding, int32_t* status)
+bool RoundsAway(const Magnitude& count, bool negative, TimeRounding rounding, int32_t* status)
 {
     constexpr uint64_t kHalf = uint64_t(1) << 63;
     uint64_t fraction = count.Fraction();
@@ -104,7 +104,7 @@ int64_t WithSign(uint64_t whole, bool negative, int32_t* status)
 
 }  // namespace
 
-int64_t ConvertTime(const ATime128& time, int32_t epochYear, uint32_t unitCode, int32_t rounding, int32_t* status)
+int64_t ConvertTime(const ATime128& time, int32_t epochYear, TimeUnit unitCode, TimeRounding rounding, int32_t* status)
 {
     int64_t seconds = time.GetSeconds();
     uint64_t fraction = time.GetFraction();

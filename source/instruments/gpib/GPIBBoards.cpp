@@ -29,10 +29,10 @@ GPIBBoard* GetGPIBBoard(int32_t number)
     return board;
 }
 
-int32_t GPIBUnitAccess(int32_t number, QElement* clump, int32_t fn) noexcept
+UnitAccessAnswer GPIBUnitAccess(int32_t number, QElement* clump, UnitAccessFn fn) noexcept
 {
     GPIBBoard* const board = GetGPIBBoard(number);
-    return board ? UnitAccess(&board->access, clump, fn) : -1;
+    return board ? UnitAccess(&board->access, clump, fn) : UnitAccessAnswer(-1);
 }
 
 static void CloseDevices(GPIBBoard* board, uint16_t address, bool all)

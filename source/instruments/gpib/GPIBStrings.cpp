@@ -187,19 +187,19 @@ static uint32_t ReadBoard(TextScan& text, uint32_t* board)
     return kNoErr;
 }
 
-static uint32_t ReadCommand(TextScan& text, uint32_t* command, MiscResult* result)
+static uint32_t ReadCommand(TextScan& text, MiscCommand* command, MiscResult* result)
 {
     constexpr uint32_t kNameLength = 3;
     text.SkipBlanks();
     if (text.Left() < kNameLength)
         return kGPIBCommandErr;
     const auto found = std::ranges::find(gMiscNames, std::string_view(text.At(), kNameLength), [](const auto& entry) { return entry.name; });
-    *command = uint32_t(found - gMiscNames);
+    *command = MiscCommand(uint32_t(found - gMiscNames));
     text.Skip(kNameLength);
     return *command != kNoMiscCommand && ReadOperand(found->operand, text, result) ? uint32_t(kNoErr) : kGPIBCommandErr;
 }
 
-void ParseMiscString(LStrHandle text, uint32_t* board, uint32_t* command, uint16_t* address, uint32_t* value, const uint8_t** data,
+void ParseMiscString(LStrHandle text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
                      uint32_t* dataLength, uint32_t* error) noexcept
 {
     TextScan scan(text);

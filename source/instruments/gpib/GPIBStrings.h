@@ -21,7 +21,7 @@ void ParseAddressString(LStrHandle text, uint32_t* board, uint16_t* address, uin
 
 // "sre 1" or "2:loc 5+3": maybe a board, then a command and what belongs to it. *data points into the text. *error is 0,
 // kGPIBCommandErr or kGPIBBoardErr.
-void ParseMiscString(LStrHandle text, uint32_t* board, uint32_t* command, uint16_t* address, uint32_t* value, const uint8_t** data,
+void ParseMiscString(LStrHandle text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
                      uint32_t* dataLength, uint32_t* error) noexcept;
 
 // 31 stands for "none". 0 or kGPIBCommandErr

@@ -4,7 +4,7 @@
 #include "types/core/TypeAt.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlace& place, int32_t typeCode, void* value)
+static IVIStatus CallDriver(const IVIDriver& driver, IVIAttrOp op, const IVIPlace& place, TDTypeCode typeCode, void* value)
 {
     const bool isText = typeCode == kTCString;
     auto* const text = static_cast<LStrHandle*>(value);
@@ -21,7 +21,7 @@ static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status,
     (void)CodeOf([&] { return LStrAppendCStr(&error->source, entry.driver->Explain(entry.session, status).c_str()); });
 }
 
-int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, int32_t typeCode,
+int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, TDTypeCode typeCode,
                          ErrorIOClust* error, int32_t argument, DSHeader* header, int32_t quiet, const DSTM* map, int32_t index, int32_t extra)
 {
     constexpr int32_t kLongestChannel = 255, kSourceTexts = 1920;

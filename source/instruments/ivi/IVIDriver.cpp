@@ -103,7 +103,7 @@ class InstrumentDriver final : public IVIDriver {
 public:
     InstrumentDriver(ExtLib_t* library, const DriverEntries& entries) : IVIDriver(library), m_entries(entries) {}
 
-    IVIStatus Get(const IVIPlace& place, int32_t typeCode, void* value) const override
+    IVIStatus Get(const IVIPlace& place, TDTypeCode typeCode, void* value) const override
     {
         switch (typeCode) {
         case kTCInt32: return CallAt(place, m_entries.getInt32, static_cast<int32_t*>(value));
@@ -115,17 +115,19 @@ public:
             *static_cast<uint8_t*>(value) = isTrue != 0;
             return status;
         }
+        default: break;
         }
         DBG_REPORT(kDWarn, "IVIGetAttribute: Invalid dataType");
         return {kArgErr};
     }
-    IVIStatus Set(const IVIPlace& place, int32_t typeCode, const void* value) const override
+    IVIStatus Set(const IVIPlace& place, TDTypeCode typeCode, const void* value) const override
     {
         switch (typeCode) {
         case kTCInt32: return CallAt(place, m_entries.setInt32, Read<int32_t>(value));
         case kTCInt64: return CallAt(place, m_entries.setInt64, Read<int64_t>(value));
         case kTCFloat64: return CallAt(place, m_entries.setReal64, Read<double>(value));
         case kTCBoolean: return CallAt(place, m_entries.setBoolean, IVIBoolean(Read<uint8_t>(value) != 0));
+        default: break;
         }
         DBG_REPORT(kDWarn, "IVISetAttribute: Invalid dataType");
         return {kArgErr};
@@ -194,7 +196,7 @@ class EngineDriver final : public IVIDriver {
 public:
     EngineDriver(ExtLib_t* library, const EngineEntries& entries) : IVIDriver(library), m_entries(entries) {}
 
-    IVIStatus Get(const IVIPlace& place, int32_t typeCode, void* value) const override
+    IVIStatus Get(const IVIPlace& place, TDTypeCode typeCode, void* value) const override
     {
         if (typeCode != kTCBoolean)
             return Call(place, m_entries.get, value);
@@ -203,7 +205,7 @@ public:
         *static_cast<uint8_t*>(value) = isTrue != 0;
         return status;
     }
-    IVIStatus Set(const IVIPlace& place, int32_t typeCode, const void* value) const override
+    IVIStatus Set(const IVIPlace& place, TDTypeCode typeCode, const void* value) const override
     {
         switch (typeCode) {
         case kTCFloat64: return SetTo(place, Read<double>(value));
@@ -309,7 +311,7 @@ MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver)
     });
 }
 
-int32_t IVIGetEntry(const RefObject* refnum, int32_t index, const char* names, IVISesnRecord::Entry* entry)
+int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, const char* names, IVISesnRecord::Entry* entry)
 {
     if (!IVIFindEntry(refnum, index, entry))
         return kVisaInvalidObject;

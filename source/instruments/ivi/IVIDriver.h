@@ -24,8 +24,8 @@ public:
     IVIDriver(const IVIDriver&) = delete;
     virtual ~IVIDriver();  // unloads it
 
-    virtual IVIStatus Get(const IVIPlace& place, int32_t typeCode, void* value) const = 0;  // no text
-    virtual IVIStatus Set(const IVIPlace& place, int32_t typeCode, const void* value) const = 0;
+    virtual IVIStatus Get(const IVIPlace& place, TDTypeCode typeCode, void* value) const = 0;  // no text
+    virtual IVIStatus Set(const IVIPlace& place, TDTypeCode typeCode, const void* value) const = 0;
     virtual IVIStatus SetText(const IVIPlace& place, const char* value) const = 0;
     virtual IVIStatus Reset(const IVIPlace& place) const = 0;
     IVIStatus GetText(const IVIPlace& place, LStrHandle* value) const;  // an empty text gives null, as an error does
@@ -47,4 +47,4 @@ private:
 // kArgErr: too long. kResourceNotFoundErr: it lacks functions that are needed. Or the loader's error.
 [[nodiscard]] MgErr LoadIVIDriver(const char* names, IVIDriverPtr* driver);
 // A session with its driver, which is loaded if need be. kVisaInvalidObject: the refnum has no sessions.
-int32_t IVIGetEntry(const RefObject* refnum, int32_t index, const char* names, IVISesnRecord::Entry* entry);
+int32_t IVIGetEntry(const RefObject* refnum, IVISessionIndex index, const char* names, IVISesnRecord::Entry* entry);

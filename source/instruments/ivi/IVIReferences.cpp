@@ -4,7 +4,7 @@
 #include "types/core/TypeAt.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-int32_t IVISessionIndexOf(const TDR& type)
+IVISessionIndex IVISessionIndexOf(const TDR& type)
 {
     bool isSpecific = false;
     (void)CodeOf([&] {  // a class that can't be found is none of an instrument's own
@@ -16,7 +16,7 @@ int32_t IVISessionIndexOf(const TDR& type)
 
 // -- Looking up
 
-bool IVIFindEntry(const RefObject* refnum, int32_t index, IVISesnRecord::Entry* entry)
+bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord::Entry* entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
@@ -25,7 +25,7 @@ bool IVIFindEntry(const RefObject* refnum, int32_t index, IVISesnRecord::Entry* 
     return true;
 }
 
-void IVIKeepDriver(const RefObject* refnum, int32_t index, const IVISesnRecord::Entry& entry)
+void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (!RefObjLookupRefnum(refnum, kLockIsHeld) || !refnum->iviRecord)
@@ -35,7 +35,7 @@ void IVIKeepDriver(const RefObject* refnum, int32_t index, const IVISesnRecord::
         kept.driver = entry.driver;
 }
 
-MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, int32_t index)
+MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index)
 {
     if (!session)
         return kArgErr;
@@ -51,7 +51,7 @@ MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* map,
 
 // -- The records
 
-IVIDriverPtr IVIAttachSession(RefObject* object, uint32_t session, int32_t index)
+IVIDriverPtr IVIAttachSession(RefObject* object, uint32_t session, IVISessionIndex index)
 {
     if (!object->iviRecord)
         object->iviRecord = new IVISesnRecord;

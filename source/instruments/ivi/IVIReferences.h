@@ -26,18 +26,18 @@ MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* map,
 
 }
 
-MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, int32_t index);
-int32_t IVISessionIndexOf(const TDR& type);  // kIVIClassSession also for a class that nobody knows
+MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index);
+IVISessionIndex IVISessionIndexOf(const TDR& type);  // kIVIClassSession also for a class that nobody knows
 
 // A session without its driver, or both. False: the refnum has no IVI sessions.
-bool IVIFindEntry(const RefObject* refnum, int32_t index, IVISesnRecord::Entry* entry);
+bool IVIFindEntry(const RefObject* refnum, IVISessionIndex index, IVISesnRecord::Entry* entry);
 // For later calls, if the refnum still has that session.
-void IVIKeepDriver(const RefObject* refnum, int32_t index, const IVISesnRecord::Entry& entry);
+void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesnRecord::Entry& entry);
 
 // -- The caller holds gRefObjMutex, and lets go of what he gets without it: that may unload a driver.
 
 // The driver of another session that was there. Throws std::bad_alloc.
-IVIDriverPtr IVIAttachSession(RefObject* object, uint32_t session, int32_t index);
+IVIDriverPtr IVIAttachSession(RefObject* object, uint32_t session, IVISessionIndex index);
 std::unique_ptr<IVISesnRecord> IVITakeRecord(RefObject* object);  // null: there is none
 void IVIForgetRecord(RefObject* object);  // of an object that goes. Its drivers stay loaded until the engine stops
 

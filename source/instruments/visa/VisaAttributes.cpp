@@ -20,7 +20,7 @@ static int32_t GetBoolean(uint32_t session, uint32_t attribute, uint8_t* value)
 }
 
 // The library writes the attribute in its own width, which may be more than the program has room for. What it leaves stays.
-static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, int32_t typeCode)
+static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, TDTypeCode typeCode)
 {
     const size_t size = IsBasicNumericCode(typeCode) ? size_t(NumSize(typeCode)) : sizeof(uint32_t);
     alignas(8) uint8_t buffer[kVisaTextRoom] = {};
@@ -30,7 +30,7 @@ static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, int3
     return status;
 }
 
-int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, int32_t typeCode, const DSTM* map, int32_t index)
+int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDTypeCode typeCode, const DSTM* map, int32_t index)
 {
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);

@@ -46,7 +46,7 @@ static IVIDriverPtr AttachIVI(RefObject* object, uint32_t session, const TDR& ty
 {
     if (type && object->iviRecord && object->iviRecord->Has(session))
         return nullptr;
-    return IVIAttachSession(object, session, type ? IVISessionIndexOf(type) : int32_t(kIVIClassSession));
+    return IVIAttachSession(object, session, type ? IVISessionIndexOf(type) : kIVIClassSession);
 }
 static void AttachVisa(RefObject* object, uint32_t session, const VisaSessionFacts& facts, VisaLostSession* replaced)
 {

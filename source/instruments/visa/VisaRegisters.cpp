@@ -58,7 +58,7 @@ int32_t VisaOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, c
 
 MgErr SetVisaArraySize(int32_t width, UHandle* array, uint32_t count)
 {
-    if (const MgErr err = NumericArrayResize(width, 1, array, count))
+    if (const MgErr err = NumericArrayResize(TDTypeCode(width), 1, array, count))
         return err;
     if (!*array)
         return kMemErr;

@@ -497,7 +497,7 @@ void VisaIO::EndFormer()
 int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
 {
     *m_count = 0;
-    const uint32_t mode = m_state->mode;
+    const VisaIOMode mode = m_state->mode;
     const bool begins = mode == kVisaIOWaits || mode == kVisaIOStarts;
     const int32_t status = VGetSesnRecord(refnum, begins ? type : GNullTD(), &m_hold);
     if (!begins && (status == kVisaNoLibrary || !refnum))
@@ -524,7 +524,7 @@ int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
     return status < 0 ? status : result;
 }
 
-int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, int32_t isRead, const DSTM* map,
+int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, bool isRead, const DSTM* map,
                           int32_t index)
 {
     uint32_t unused;

@@ -15,7 +15,7 @@ enum VisaIOMode : uint32_t { kVisaIOWaits, kVisaIOStarts, kVisaIOPolls, kVisaIOA
 // Lies in the data space of compiled code. Waits for events have one, too.
 struct VisaIOState {
     int32_t status;     // of the transfer
-    uint32_t mode;      // VisaIOMode: what the caller wants
+    VisaIOMode mode;    // VisaIOMode: what the caller wants
     uint32_t pending;   // 1: call again with kVisaIOPolls
     uint32_t deadline;  // on the MilliSecs clock; kVisaNoTimeout: none
 };
@@ -100,5 +100,5 @@ int32_t VisaWrite(RefObject* refnum, void* data, uint32_t* count, VisaIOState* s
 
 }
 
-int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, int32_t isRead, const DSTM* map,
+int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, bool isRead, const DSTM* map,
                           int32_t index);

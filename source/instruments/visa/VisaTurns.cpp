@@ -68,7 +68,7 @@ static VisaRecordPtr NeedTurn(RefObject* refnum)
     return record;
 }
 
-static int32_t AccessSession(RefObject* refnum, QElement* clump, int32_t fn, int32_t* answer)
+static int32_t AccessSession(RefObject* refnum, QElement* clump, UnitAccessFn fn, int32_t* answer)
 {
     const VisaRecordPtr record = NeedTurn(refnum);
     if (!record)
@@ -77,16 +77,16 @@ static int32_t AccessSession(RefObject* refnum, QElement* clump, int32_t fn, int
     return kNoErr;
 }
 
-static int32_t AccessBoard(int32_t board, QElement* clump, int32_t fn, int32_t* answer)
+static int32_t AccessBoard(int32_t board, QElement* clump, UnitAccessFn fn, int32_t* answer)
 {
-    const int32_t result = GPIBUnitAccess(board, clump, fn);
-    if (result < 0)
+    const UnitAccessAnswer result = GPIBUnitAccess(board, clump, fn);
+    if (result < kUnitAccessGranted)
         return kMemErr;
     *answer = result;
     return kNoErr;
 }
 
-static int32_t Access(RefObject* refnum, QElement* clump, int32_t fn, bool onlyBoards, int32_t* answer)
+static int32_t Access(RefObject* refnum, QElement* clump, UnitAccessFn fn, bool onlyBoards, int32_t* answer)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -97,11 +97,11 @@ static int32_t Access(RefObject* refnum, QElement* clump, int32_t fn, bool onlyB
     return status || onlyBoards ? status : AccessSession(refnum, clump, fn, answer);
 }
 
-int32_t VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept
+UnitAccessAnswer VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept
 {
     int32_t answer = kUnitAccessRefused;
-    const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, clump, fn, noSessionUnit, &answer); });
+    const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, clump, UnitAccessFn(fn), noSessionUnit, &answer); });
     if (status)
         *status = result;
-    return answer;
+    return UnitAccessAnswer(answer);
 }

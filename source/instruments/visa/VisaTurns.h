@@ -1,5 +1,6 @@
 // Clumps that use one instrument, or one board, take turns.
 #pragma once
+#include "exec/systems/UnitAccess.h"
 #include "objects/RefObject.h"
 
 struct QElement;
@@ -9,7 +10,7 @@ extern "C" {
 
 // For fn and the answer see UnitAccess; a clump that was woken asks again. kUnitAccessRefused: *status says why, 0 when there is
 // nothing to share. noSessionUnit: only boards are shared.
-int32_t VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept;
+UnitAccessAnswer VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept;
 // Which GPIB board the refnum's calls share; -1: none. A name stands for its refnum, which goes to *found.
 int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, LStrHandle name, int32_t* board, const DSTM* map, int32_t index);
 

@@ -225,7 +225,7 @@ enum ProjectDocumentEvent : int32_t { kDocumentLoaded = 1, kDocumentSaved = 2, k
 
 class IjqProjectDataObserver : public IUnknown {
 public:
-    virtual int32_t OnDocumentEvent(int32_t event, IjqProjectData* document) = 0;  // the result isn't read
+    virtual int32_t OnDocumentEvent(ProjectDocumentEvent event, IjqProjectData* document) = 0;  // the result isn't read
 };
 
 class IjqProjectData : public IUnknown {

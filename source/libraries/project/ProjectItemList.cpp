@@ -65,7 +65,7 @@ uint32_t CProjectDataItem::CInternalList::AddRef()
 uint32_t CProjectDataItem::CInternalList::Release()
 {
     if (m_holders == 0) {
-        DBG_REPORT(2, "bad refcount: " << -1);
+        DBG_REPORT(kDWarnInternal, "bad refcount: " << -1);
         return 0;
     }
     const int32_t left = --m_holders;

@@ -159,7 +159,7 @@ int32_t CProjectDataProperty::ParseValue(const WideText& text)
 int32_t CProjectDataProperty::GetText(char16_t** text) const
 {
     if (m_type > kRelativePathProperty)
-        DBG_REPORT(2, "CProjectDataProperty::GetText: value added to enumeration jqProjectPropType"
+        DBG_REPORT(kDWarnInternal, "CProjectDataProperty::GetText: value added to enumeration jqProjectPropType"
                           << ", do we need to handle it here? (" << int32_t(m_type) << ")");
     return GiveText(m_text, text);
 }

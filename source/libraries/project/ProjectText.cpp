@@ -22,7 +22,7 @@ CProjectStringHell::CProjectStringHell(int32_t stringList, int32_t index)
 CProjectStringHell::CProjectStringHell(LStrHandle text)
 {
     if (LHStrLen(text) > 0 && SetFromLStr(*text))
-        DBG_REPORT(2, "new failed.");
+        DBG_REPORT(kDWarnInternal, "new failed.");
 }
 
 CProjectStringHell::~CProjectStringHell()
@@ -46,13 +46,13 @@ MgErr CProjectStringHell::Store(const void* text, int32_t length)
 void CProjectStringHell::SetFromCString(const char* text, int32_t length)
 {
     if (text && Store(text, length < 0 ? StrLen(text) : length))
-        DBG_REPORT(2, "new failed.");
+        DBG_REPORT(kDWarnInternal, "new failed.");
 }
 
 void CProjectStringHell::SetFromPStr(ConstPStr text)
 {
     if (text && Store(text + 1, text[0]))
-        DBG_REPORT(2, "new failed.");
+        DBG_REPORT(kDWarnInternal, "new failed.");
 }
 
 MgErr CProjectStringHell::SetFromLStrHandle(LStrHandle text)
@@ -90,7 +90,7 @@ bool CProjectStringHell::SetFromPath(ConstPath path, CProjectStringHell* target,
         FNamePtr(path, name);
     char** text = PathToCString(path);
     if (!text) {
-        DBG_REPORT(2, "PathToCString failed.");
+        DBG_REPORT(kDWarnInternal, "PathToCString failed.");
         return false;
     }
     target->SetFromCString(*text);
@@ -109,7 +109,7 @@ ConstPStr CProjectStringHell::GetPStr()
     if (m_pstr)
         CToPStr(m_text.get(), m_pstr.get());
     else
-        DBG_REPORT(2, "new failed.");
+        DBG_REPORT(kDWarnInternal, "new failed.");
     return m_pstr.get();
 }
 
@@ -141,7 +141,7 @@ void ProjectLocation::SetPath(ConstPath path)
 {
     Path copy = nullptr;
     if (path && path->CopyToPath(&copy))
-        DBG_REPORT(2, "new failed.");
+        DBG_REPORT(kDWarnInternal, "new failed.");
     FDestroyPath(&m_path);
     m_path = copy;
     m_textIsValid = false;

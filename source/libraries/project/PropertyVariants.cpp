@@ -43,7 +43,7 @@ MgErr StoreRelativePath(IjqProjectPropertyBag* anyBag, const char16_t* name, JqV
 {
     const auto bag = InterfacePtr<IjqProjectPropertyBag3>::Ask(anyBag, IID_IjqProjectPropertyBag3);
     if (!bag) {
-        DBG_REPORT(2, "IjqProjectPropertyBag3 needed to get path persisted relative property");
+        DBG_REPORT(kDWarnInternal, "IjqProjectPropertyBag3 needed to get path persisted relative property");
         return kNoErr;
     }
     Path path = nullptr;
@@ -94,7 +94,7 @@ MgErr StoreProperty(const JQContext* context, IjqProjectPropertyBag* bag, const 
     case kRelativePathProperty: return StoreRelativePath(bag, name, slot);
     case kBinaryProperty: return StoreFlattened(context, bag, name, slot);
     case kRefProperty: return kArgErr;
-    default: DBG_REPORT(2, "unsupported"); return kArgErr;
+    default: DBG_REPORT(kDWarnInternal, "unsupported"); return kArgErr;
     }
 }
 

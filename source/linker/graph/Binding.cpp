@@ -13,7 +13,7 @@ constexpr QuadChar kInterfaceRefs[] = {MakeQuadChar("HQXI"), MakeQuadChar("KQHQ"
 
 // -- Creation
 
-MgErr LinkRef::CompleteCreation(LinkRef* ref, LoadState* load, int32_t loadRefee)
+MgErr LinkRef::CompleteCreation(LinkRef* ref, LoadState* load, bool loadRefee)
 {
     if (!ref)
         return kMemErr;

@@ -85,7 +85,7 @@ int32_t LinkObj::AllLinkRefsUnflattened()
 
 // -- Loading what an object refers to
 
-static bool MayLoad(const LinkRef* ref, int32_t withUnit, QuadChar kindToSkip)
+static bool MayLoad(const LinkRef* ref, bool withUnit, QuadChar kindToSkip)
 {
     return !ref->GetRefee() && !(kindToSkip && ref->InheritsFrom(kindToSkip)) && (!withUnit || ref->ShouldLoadWithKQ());
 }
@@ -112,7 +112,7 @@ static void GatherRefsOfCallee(LinkObj* callee, QuadChar kindToSkip, std::vector
     if (!unit || !units.IsLoadingWithCode(unit))
         return;
     for (LinkRefIterator refs(callee->GetRefs(), kAnyItemRef); refs.More(); refs.Next())
-        if (refs.Current()->InheritsFrom(kMethodRef) && MayLoad(refs.Current(), 1, kindToSkip))
+        if (refs.Current()->InheritsFrom(kMethodRef) && MayLoad(refs.Current(), true, kindToSkip))
             found.emplace_back(refs.Current());
 }
 
@@ -134,7 +134,7 @@ static void LoadUntilCancelled(const std::vector<LinkRefWatcher>& refs, LoadStat
 
 // Loads happen from the last reference to the first, outside libraries before all others. References that come up
 // meanwhile have their turn in the last pass.
-MgErr LinkObj::LoadRefees(LoadState* load, int32_t withUnit, QuadChar kindToSkip)
+MgErr LinkObj::LoadRefees(LoadState* load, bool withUnit, QuadChar kindToSkip)
 {
     return CodeOf([&] {
         const std::vector<LinkRefWatcher> ofCallees = withUnit ? RefsOfCallees(this, kindToSkip) : std::vector<LinkRefWatcher>();

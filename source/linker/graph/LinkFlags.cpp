@@ -7,7 +7,7 @@ uint64_t LinkObj::m_usedDynFlags;
 uint64_t LinkObj::m_persistentDynFlags;
 uint64_t LinkObj::m_transientDynFlags;
 
-uint64_t LinkObj::AllocDynFlag(int32_t kind)
+uint64_t LinkObj::AllocDynFlag(AutoLinkObjFlags::Kind kind)
 {
     const int32_t bit = kFirstDynamicFlag + std::countr_one(m_usedDynFlags >> kFirstDynamicFlag);
     if (bit > 63) {
@@ -31,7 +31,7 @@ void LinkObj::ReleaseDynFlags(uint64_t flags)
     m_transientDynFlags &= ~flags;
 }
 
-AutoLinkObjFlags::AutoLinkObjFlags(int32_t count, int32_t kind)
+AutoLinkObjFlags::AutoLinkObjFlags(int32_t count, Kind kind)
     : AutoLinkObjFlags(count, kind == kPersistent ? ~0ull : 0, kind == kTransient ? ~0ull : 0)
 {
 }

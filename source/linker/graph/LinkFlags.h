@@ -1,6 +1,7 @@
 // The bits of a link object's flag word. Walks over the graph mark what they have seen in bits of their own, which
 // they reserve for as long as they run.
 #pragma once
+#include "core/Flags.h"
 #include "core/MgErr.h"
 
 enum LinkObjFlag : uint64_t {
@@ -35,6 +36,7 @@ enum LinkRefFlag : uint32_t {
     kRefPatching = 0x100,
     kRefBeingRemoved = 0x200,
 };
+FLAGS(LinkRefFlag)
 
 // Bits of the flag word from kFirstDynamicFlag on, reserved until the end of the scope; then they are cleared on all
 // link objects. There are 35: running out of them stops the engine. Only the linker's thread has any.
@@ -43,7 +45,7 @@ public:
     enum Kind : int32_t { kTransient = 0, kPersistent = 1, kNeither = 2 };
 
     AutoLinkObjFlags() = default;
-    AutoLinkObjFlags(int32_t count, int32_t kind);
+    AutoLinkObjFlags(int32_t count, Kind kind);
     // Bit i of a mask says what the i-th bit is.
     AutoLinkObjFlags(int32_t count, uint64_t persistent, uint64_t transient) { Reserve(count, persistent, transient); }
     ~AutoLinkObjFlags();

@@ -276,14 +276,14 @@ static QualifiedName NameWithLastPart(const QualifiedName& name, const std::stri
     return changed;
 }
 
-MgErr LinkIdentity::SetPath(ConstPath path, int32_t mode, int32_t fileState)
+MgErr LinkIdentity::SetPath(ConstPath path, NameOfPath mode, int32_t fileState)
 {
     return Become([&] {
-        return LinkIdentity(mode == 1 && path ? NameWithLastPart(GetName(), path->Name()) : GetName(), GetContext(), path, fileState);
+        return LinkIdentity(mode == kNameFollowsPath && path ? NameWithLastPart(GetName(), path->Name()) : GetName(), GetContext(), path, fileState);
     });
 }
 
-MgErr LinkIdentity::SetPathOrEmpty(ConstPath path, int32_t mode, int32_t fileState)
+MgErr LinkIdentity::SetPathOrEmpty(ConstPath path, NameOfPath mode, int32_t fileState)
 {
     const PathRef empty(PathRef::kAbsolute);
     return SetPath(path ? path : &empty, mode, fileState);

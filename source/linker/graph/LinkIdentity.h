@@ -22,6 +22,7 @@ enum LinkFileState : int32_t {
 // mean the same letters here, or equal names would not be found.
 int32_t LinkIdentityBucketHash(const QualifiedName& name);
 
+enum NameOfPath : int32_t { kNameStays = 0, kNameFollowsPath = 1 };
 // Everything that makes an identity throws JQExcept or std::bad_alloc when memory is short.
 class LinkIdentity {
 public:
@@ -55,9 +56,9 @@ public:
 
     // Each makes this another identity. kArgErr: this is null. kMemErr. A failure changes nothing.
     [[nodiscard]] MgErr SetName(const QualifiedName& newName);
-    // Mode 1 also takes the path's last element as the last part of the name.
-    [[nodiscard]] MgErr SetPath(ConstPath path, int32_t mode = 0, int32_t fileState = kFileUnchecked);
-    [[nodiscard]] MgErr SetPathOrEmpty(ConstPath path, int32_t mode = 0, int32_t fileState = kFileUnchecked);
+    // A name that follows takes the path's last element as its last part.
+    [[nodiscard]] MgErr SetPath(ConstPath path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
+    [[nodiscard]] MgErr SetPathOrEmpty(ConstPath path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
 
     const QualifiedName& GetName() const;
     JQContext* GetContext() const;

@@ -162,7 +162,7 @@ uint32_t LinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
 
 // -- Libraries
 
-JQLibrary* LinkObj::GetContainingLibrary(int32_t type)
+JQLibrary* LinkObj::GetContainingLibrary(ContainingLibraryType type)
 {
     JQLibrary* library = nullptr;
     CheckContainingLibrary(type, &library, nullptr);
@@ -177,7 +177,7 @@ bool LinkObj::DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingL
     if (!library)
         return accessible;
     IJQLibrary& libraries = Component<IJQLibrary>::Get();
-    const int32_t scope = libraries.GetScopeOfAccessControlledItem(library, this);
+    const IJQLibrary::Scope scope = libraries.GetScopeOfAccessControlledItem(library, this);
     if (scope == IJQLibrary::kCommunity && (!accessor || libraries.NeedsFriendedToReachCommunityScope(library, accessor)))
         functor(library);
     if (scope == IJQLibrary::kNoAccess)

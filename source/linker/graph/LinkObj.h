@@ -93,7 +93,7 @@ public:
     void SetFlagsForGood(uint64_t flags) { SetFlags(flags), m_permanentFlags |= flags; }
     void ClearFlags(uint64_t flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
     static void ClearFlagsOnAllLinkObjs(uint64_t flags);
-    static uint64_t AllocDynFlag(int32_t kind);  // AutoLinkObjFlags does this, and gives it back
+    static uint64_t AllocDynFlag(AutoLinkObjFlags::Kind kind);  // AutoLinkObjFlags does this, and gives it back
     static void ReleaseDynFlags(uint64_t flags);
 
     // -- References. Only references themselves link and unlink.
@@ -108,8 +108,8 @@ public:
     MgErr UnFlattenRefs(JQDataOptions* options, UHandle block, LoadState* load);
 
     // -- Libraries. Either output may be null.
-    virtual int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) = 0;
-    JQLibrary* GetContainingLibrary(int32_t type);
+    virtual ContainingLibraryResult CheckContainingLibrary(ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) = 0;
+    JQLibrary* GetContainingLibrary(ContainingLibraryType type);
     virtual bool DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor);
     virtual bool IsJQLibp() const { return false; }
     virtual PackedLibraryFile* GetPackedFile() { return nullptr; }  // of a packed library
@@ -137,7 +137,7 @@ public:
     virtual int32_t FinishPartialLoad(LoadState*) { return 0; }  // not 0: something changed
     virtual MgErr ProjectLinkAdded(ProjectLinkRef*, LoadState*) { return kNoErr; }
     // Loads what the references name and is not there. References of the kind to skip (0: none) are left alone.
-    MgErr LoadRefees(LoadState* load, int32_t withUnit, QuadChar kindToSkip);
+    MgErr LoadRefees(LoadState* load, bool withUnit, QuadChar kindToSkip);
     virtual bool TryFixRecursion();  // true: a unit was told
 
     // -- Renaming (linker/rename)

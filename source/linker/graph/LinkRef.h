@@ -34,18 +34,18 @@ public:
     LinkObj* GetRefer() const { return m_refer; }
     virtual LinkObj* GetRefee() const = 0;  // null: it waits
 
-    uint32_t Flags() const { return m_flags; }
-    bool HasFlags(uint32_t anyOf) const { return m_flags & anyOf; }
-    void SetFlags(uint32_t flags) { m_flags |= flags; }
-    void ClearFlags(uint32_t flags) { m_flags &= ~flags; }
-    static void ClearFlagsOnAllRefs(uint32_t flags);
+    LinkRefFlag Flags() const { return m_flags; }
+    bool HasFlags(LinkRefFlag anyOf) const { return m_flags & anyOf; }
+    void SetFlags(LinkRefFlag flags) { m_flags |= flags; }
+    void ClearFlags(LinkRefFlag flags) { m_flags &= ~flags; }
+    static void ClearFlagsOnAllRefs(LinkRefFlag flags);
     bool IsBeingRemoved() const { return HasFlags(kRefBeingRemoved); }
     virtual int32_t CheckLinkErrs(LinkObj* refee);  // null: the refee that is bound
     virtual bool PatchStatusBad() const { return HasFlags(kRefLoadTried) && !GetRefee(); }
     MgErr WhyNotLoaded() const { return m_loadErr; }  // the last try; kCorruptErr also when another reference had tried before
 
     // -- Creation: the constructor, then this, once. kMemErr for null.
-    static MgErr CompleteCreation(LinkRef* ref, LoadState* load, int32_t loadRefee);
+    static MgErr CompleteCreation(LinkRef* ref, LoadState* load, bool loadRefee);
     virtual MgErr CompleteCreationHead(LoadState* load, int32_t loadRefee);
     virtual MgErr CompleteCreationTail(LoadState* load, int32_t loadRefee);
 
@@ -109,7 +109,7 @@ private:
     MgErr Rebind(LinkObj* newRefee, LinkObj* realRefer);
     MgErr RemoveCore(bool recurse);
 
-    uint32_t m_flags = kRefIncomplete;
+    LinkRefFlag m_flags = kRefIncomplete;
     bool m_inLinkTable = false;
     MgErr m_loadErr = kNoErr;
     LinkObj* const m_refer;

@@ -134,7 +134,7 @@ void LinkRef::ChangeIdentity(const LinkIdentity& identity)
     m_identity = identity;
 }
 
-void LinkRef::ClearFlagsOnAllRefs(uint32_t flags)
+void LinkRef::ClearFlagsOnAllRefs(LinkRefFlag flags)
 {
     if (gBuckets)
         for (LinkRefIterator refs(kLinkBaseType); refs.More(); refs.Next())
@@ -186,7 +186,7 @@ LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type)
                        [&](const LinkObj* object) { return object->Identity().GetName().EqualsExact(identity.GetName()); });
 }
 
-LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, int32_t anyContext, LinkObjList* out,
+LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, bool anyContext, LinkObjList* out,
                                 MgErr* err)
 {
     MgErr result = kNoErr;
@@ -204,12 +204,12 @@ LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity,
 
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, QuadChar type)
 {
-    return FindLinkObjsByIdentity(ObjectsInBucketOf(identity), identity, type, 0, nullptr, nullptr);
+    return FindLinkObjsByIdentity(ObjectsInBucketOf(identity), identity, type, false, nullptr, nullptr);
 }
 
 LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar type)
 {
-    return FindLinkObjsByIdentity(ObjectsInBucketOf(identity), identity, type, 1, nullptr, nullptr);
+    return FindLinkObjsByIdentity(ObjectsInBucketOf(identity), identity, type, true, nullptr, nullptr);
 }
 
 LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, QuadChar type, bool exactType)

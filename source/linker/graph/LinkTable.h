@@ -40,7 +40,7 @@ LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type);  /
 LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, QuadChar type);     // by LinkObj::IsMyIdentity
 LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar type);
 // As the last two, in one list. With out, gives null and appends all to that; *err (may be null then) is 0 or kMemErr.
-LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, int32_t anyContext, LinkObjList* out,
+LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, bool anyContext, LinkObjList* out,
                                 MgErr* err);
 LinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace);
 // Whether an object has the name, or a reference waits for it: by its last part only, or whole.

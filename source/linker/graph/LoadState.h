@@ -159,7 +159,7 @@ public:
 
     LoadStateFlags flags;
     int32_t cancelled = 0;         // not 0: the load is to stop between two references
-    int32_t locaterResult = kLocaterNotRun;
+    LocaterResult locaterResult = kLocaterNotRun;
     const LinkIdentity topLevelIdentity;
     PathRef topLevelFolder;        // pseudo paths resolved
     MissingFileList missingFiles;

@@ -1,7 +1,7 @@
 #include "linker/graph/RealLinkObj.h"
 #include "linker/close/CloseOperation.h"
 
-int32_t LooseLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult LooseLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType, JQLibrary** library, const LinkIdentity** identity)
 {
     if (library)
         *library = nullptr;
@@ -166,7 +166,7 @@ bool AliasLinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext
     return RealOf(this) && RealOf(this)->IsMyIdentity(identity, anyContext);
 }
 
-int32_t AliasLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult AliasLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
 {
     if (LinkObj* real = GetRealLinkObj())
         return real->CheckContainingLibrary(type, library, identity);

@@ -42,7 +42,7 @@ private:
 // No library has it.
 class LooseLinkObj : public RealLinkObj {
 public:
-    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
 
 protected:
     explicit LooseLinkObj(const LinkIdentity& identity) : RealLinkObj(identity, 1) {}
@@ -78,7 +78,7 @@ public:
     virtual MgErr RealLinkObjNameChanging(const LinkIdentity&, ReferAction) { return kNoErr; }
 
     bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const override;
-    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     int32_t AllLinkRefsUnflattened() override;
     bool Purge(int32_t direct, int32_t second) override;
     int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;

@@ -12,7 +12,7 @@ static void CheckAction(LinkObj::ReferAction topLevel, LinkObj::ReferAction acti
 {
     if (action == topLevel)
         return;
-    const int32_t severity = !action || !topLevel ? kDTrace : kDPrintf;
+    const _DebugOutputLevel severity = !action || !topLevel ? kDTrace : kDPrintf;
     DBG_REPORT(severity, "An expected invariant of UpdateName is that it should never be reentered with a different referAction than the top-level reason");
     DBG_REPORT(severity, "We entered UpdateName top-level with referAction " << int32_t(topLevel) << " and now are in it with referAction "
                                                                             << int32_t(action) << " for ident " << newIdentity);

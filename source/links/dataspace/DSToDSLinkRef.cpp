@@ -89,7 +89,7 @@ DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLi
         if (preallocate)
             ref->AddPreAllocatedOffset(offset);
         if (isNew)
-            return CompleteCreation(ref, nullptr, 1);
+            return CompleteCreation(ref, nullptr, true);
         ref->InsertOffset(offset);
         return kNoErr;
     });

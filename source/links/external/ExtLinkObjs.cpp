@@ -190,7 +190,7 @@ ExtFuncLinkObj* ExtFuncLinkObj_Load(MgErr* err, const LinkIdentity& identity, Lo
         object = new ExtFuncLinkObj(FunctionIn(libraryIdentity, identity, name, load));
         auto* const toLibrary = new ExtFuncToLibRef(libraryIdentity, object);
         const MgErr completeErr = LinkObj::CompleteCreation(object, load);
-        return completeErr ? completeErr : LinkRef::CompleteCreation(toLibrary, load, 1);
+        return completeErr ? completeErr : LinkRef::CompleteCreation(toLibrary, load, true);
     });
     return object;
 }

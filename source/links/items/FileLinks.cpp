@@ -15,9 +15,9 @@ FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : LinkKind(identi
         DBG_REPORT(kDPrintf, "FilePathLinkObj: err=" << err << "; Couldn't get mod date on file \"" << *identity.GetRawPath() << "\"");
 }
 
-int32_t FilePathLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult FilePathLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
 {
-    return type == kAccessLibrary ? LooseLinkObj::CheckContainingLibrary(type, library, identity) : int32_t(kNoLibraryAnswer);
+    return type == kAccessLibrary ? LooseLinkObj::CheckContainingLibrary(type, library, identity) : kNoLibraryAnswer;
 }
 
 namespace {
@@ -28,7 +28,7 @@ public:
 private:
     MgErr CheckFile(bool) override
     {
-        const int32_t found = Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), m_identity.GetContext());
+        const FileExistence found = Component<IPaths>::Get().FExistsUseContainer(m_identity.GetPath(), m_identity.GetContext());
         return found == kFileThere ? kNoErr : kNotFoundErr;
     }
 };
@@ -148,7 +148,7 @@ template <class Ref> static MgErr KQToFileLinkRefUnFlatten(JQDataReader* reader,
         return err;
     const LinkIdentity file = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), &saved.path);
     const LinkRefWatcher ref(new Ref(file, refer, saved.linkageName, saved.recordedTime));
-    const MgErr completionErr = LinkRef::CompleteCreation(ref.Get(), load, 1);
+    const MgErr completionErr = LinkRef::CompleteCreation(ref.Get(), load, true);
     if (!completionErr && ref.Get() && !ref.Get()->GetRefee())
         static_cast<Ref*>(ref.Get())->NoteMissing();
     return completionErr;

@@ -7,7 +7,7 @@ class FilePathLinkObj final : public LinkKind<LooseLinkObj, kFilePathLinkObjType
 public:
     explicit FilePathLinkObj(const LinkIdentity& identity);
     uint32_t ModificationTime() const { return m_modificationTime; }  // when the object was made; 0: nobody knows
-    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
 
 private:
     uint32_t m_modificationTime = 0;

@@ -51,7 +51,7 @@ GUIDLinkObj::~GUIDLinkObj()
         (void)PostWork<LoadGuidLinkObj>({.disturbs = Disturbs::kEvents}, std::move(wanted));
 }
 
-int32_t GUIDLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult GUIDLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
 {
     (void)LooseLinkObj::CheckContainingLibrary(type, library, identity);
     return kNoLibraryAnswer;
@@ -144,7 +144,7 @@ static MgErr KQToGenKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, Loa
     const LinkIdentity generic = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), nullptr);
     const LinkRef* const found = FindLinkRefInList(refer->GetRefs(), generic, KQToGUIDLinkObjLinkRef::kType, true);
     if (!found)
-        return LinkRef::CompleteCreation(new KQToGUIDLinkObjLinkRef(generic, refer, saved.guid), load, 1);
+        return LinkRef::CompleteCreation(new KQToGUIDLinkObjLinkRef(generic, refer, saved.guid), load, true);
     ReportRedundantLinkRef(refer, found);
     return kNoErr;
 }
@@ -157,7 +157,7 @@ static MgErr KQToInstantiationKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* 
         return err;
     const LinkIdentity instance = LinkIdentity::LinkIdentityOrEmptyPath(saved.instanceName, refer->Identity().GetContext(), &saved.instancePath);
     auto* const ref = new KQToInstantiationKQLinkRef(instance, static_cast<KQLinkObj*>(refer), saved.type, saved.info, saved.inlineFlag, saved.inlineGuid);
-    return LinkRef::CompleteCreation(ref, load, 0);
+    return LinkRef::CompleteCreation(ref, load, false);
 }
 
 std::span<const LinkRefKind> GenericLinkRefKinds()

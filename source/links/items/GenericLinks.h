@@ -8,7 +8,7 @@ class GUIDLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("GULO")> {
 public:
     GUIDLinkObj(const LinkIdentity& identity, const JQGuidType& guid) : LinkKind(identity), m_guid(guid) {}
     const JQGuidType& GetGuid() const { return m_guid; }  // of the version
-    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
 
 private:
     ~GUIDLinkObj() override;  // who wants another version gets a placeholder of that, later

@@ -78,7 +78,7 @@ template <class Ref, class Value> MgErr FindOrCreateItemValueRef(LinkObj* refer,
     if (FindItemLinkRef<Ref>(refer, item, saved.linkageName))
         return kNoErr;
     auto* const ref = new Ref(item, refer, saved.linkageName, saved.info);
-    if (!LinkRef::CompleteCreation(ref, load, 0))
+    if (!LinkRef::CompleteCreation(ref, load, false))
         return kNoErr;
     (void)ref->RemoveNoRecurse();
     return kMemErr;

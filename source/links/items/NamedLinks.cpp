@@ -39,7 +39,7 @@ static MgErr KQToKQNamedLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, L
     LinkRefWatcher ref(FindItemLinkRef<KQToKQNamedLinkRef>(refer, refee, saved.linkageName));
     if (!ref.Get()) {
         ref.Watch(new KQToKQNamedLinkRef(refee, static_cast<KQLinkObj*>(refer), saved.type, saved.info, saved.linkageName));
-        if (LinkRef::CompleteCreation(ref.Get(), load, 1))
+        if (LinkRef::CompleteCreation(ref.Get(), load, true))
             return kMemErr;
     }
     if (ref.Get())  // loading the refee may have shown that another reference leads there

@@ -51,7 +51,7 @@ QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, L
     const LinkObjWatcher watcher(script);  // what is loaded now may close it
     *err = CodeOf([&] {
         const MgErr completionErr = LinkObj::CompleteCreation(script, load);
-        return completionErr ? completionErr : LinkRef::CompleteCreation(new QNToQNImplKQLinkRef(implementation, script), load, 1);
+        return completionErr ? completionErr : LinkRef::CompleteCreation(new QNToQNImplKQLinkRef(implementation, script), load, true);
     });
     if (watcher.Get() && script->GetImplKQLinkObj())
         return script;
@@ -191,7 +191,7 @@ static MgErr MakeScriptRef(const KQToQNSaveInfo& saved, const LinkIdentity& scri
     const LinkIdentity implementation = LinkIdentity::LinkIdentityOrEmptyPath(saved.implKQName, script.GetContext(), &saved.implKQPath);
     const SearchPathsScope searchPaths(&load->searchPaths, saved.searchPaths);
     const LinkRefWatcher ref(new KQToQNLinkRef(script, refer, implementation));
-    if (const MgErr err = LinkRef::CompleteCreation(ref.Get(), load, 1))
+    if (const MgErr err = LinkRef::CompleteCreation(ref.Get(), load, true))
         return err;
     LinkObj* const found = ref.Get() ? ref.Get()->GetRefee() : nullptr;
     if (found)

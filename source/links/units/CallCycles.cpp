@@ -12,7 +12,7 @@ namespace {
 enum Follow : uint32_t { kDispatchedCalls = 1, kStaticReferences = 2 };
 using Units = std::vector<Gexon*>;
 
-Units CallersOf(Gexon* unit, uint32_t follow)
+Units CallersOf(Gexon* unit, Follow follow)
 {
     Units callers;
     if (!unit->m_linkObj)
@@ -127,7 +127,7 @@ bool IsAtFault(Gexon* unit, Kinds chain)
     return CannotRun(chain) && (chain == 0 || KindOf(unit) == kRunsOnce);
 }
 
-void MarkCycleUnit(Gexon* unit, Gexon* caller, uint32_t flags)
+void MarkCycleUnit(Gexon* unit, Gexon* caller, RecCycleFlags flags)
 {
     if (!(flags & (unit == caller ? kPropSelf : kPropOthers)))
         return;
@@ -137,7 +137,7 @@ void MarkCycleUnit(Gexon* unit, Gexon* caller, uint32_t flags)
         unit->m_flags5 |= kKQCallsChanged;
 }
 
-bool IsCalledFrom(Gexon* callee, Gexon* caller, uint32_t follow)
+bool IsCalledFrom(Gexon* callee, Gexon* caller, Follow follow)
 {
     std::map<Gexon*, bool> seen;
     for (Units todo{callee}; !todo.empty();) {
@@ -155,10 +155,10 @@ bool IsCalledFrom(Gexon* callee, Gexon* caller, uint32_t follow)
 
 }  // namespace
 
-bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return IsCalledFrom(callee, caller, 0); }
-bool IsCalledFromForReservation(Gexon* callee, Gexon* caller) { return IsCalledFrom(callee, caller, kDispatchedCalls | kStaticReferences); }
+bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return IsCalledFrom(callee, caller, Follow(0)); }
+bool IsCalledFromForReservation(Gexon* callee, Gexon* caller) { return IsCalledFrom(callee, caller, Follow(kDispatchedCalls | kStaticReferences)); }
 
-bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags)
+bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, RecCycleFlags flags)
 {
     Gexon* const called = Component<IKQLinkerCallbacks>::Get().GetKQForLinkObj(callee);
     if (!called)

@@ -1,6 +1,7 @@
 // Who calls whom, however far up, and which calls close a circle that cannot run. Main thread.
 #pragma once
 #include "components/Forward.h"
+#include "core/Flags.h"
 #include <cstdint>
 
 // Directly or through others; a unit need not call itself.
@@ -9,7 +10,8 @@ bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee);
 bool IsCalledFromForReservation(Gexon* callee, Gexon* caller);
 
 enum RecCycleFlags : uint32_t { kNoTypeProp = 0, kPropSelf = 1, kPropOthers = 2, kPropAll = 3, kReportOnlySelfError = 4 };
+FLAGS(RecCycleFlags)
 
 // Whether that call closes a circle in which a unit would wait for itself. With kReportOnlySelfError: whether it is the caller
 // that would. kPropSelf, kPropOthers: the caller, or the others, learn that their calls don't fit.
-bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags);
+bool DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, RecCycleFlags flags);

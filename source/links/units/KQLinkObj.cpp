@@ -109,7 +109,7 @@ bool KQLinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) c
     return SameNestedNames(identity.GetName(), Identity().GetName());
 }
 
-int32_t KQLinkObj::CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult KQLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
 {
     LinkObj* const own = type == kNearestLibrary || type == kAccessLibrary ? m_unit->m_library : nullptr;
     if (library)
@@ -354,7 +354,7 @@ int32_t KQLinkObj::SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) 
         return 1;
     if (ownErrorObjs && m_unit->m_library && libraryError == kLibraryDoesNotKnowIt)
         ownErrorObjs->insert(m_unit->m_library);
-    return m_unit->IsBad(2);
+    return m_unit->IsBad(kNotOfRefsNorLibrary);
 }
 
 void KQLinkObj::MakeRunnableAgain()

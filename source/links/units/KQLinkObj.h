@@ -28,7 +28,7 @@ public:
     bool Is(QuadChar type) const override { return type == kAnyKQLinkObjType || type == m_type; }
     QuadChar GetType() const override { return m_type; }
     bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const override;
-    int32_t CheckContainingLibrary(int32_t type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     bool HasWarningsCore() override;
     int32_t AllLinkRefsUnflattened() override;
     int32_t FinishPartialLoad(LoadState* load) override;

@@ -35,7 +35,7 @@ void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*
 
 bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, LinkObj* callee, uint32_t flags, GenericList<Gexon*>*)
 {
-    return ::DetectIllegalRecursiveCycles(caller, callee, flags);
+    return ::DetectIllegalRecursiveCycles(caller, callee, RecCycleFlags(flags));
 }
 
 bool KQLinkerCallbacks::IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return ::IsKQStaticlyCalledFromOtherKQ(caller, callee); }

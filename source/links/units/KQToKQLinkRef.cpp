@@ -43,7 +43,7 @@ KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLi
         return call;
     }
     auto* const call = new KQToKQLinkRef(refee, refer, kind, type, {}, inlined, signature);
-    *err = CompleteCreation(call, nullptr, 0);
+    *err = CompleteCreation(call, nullptr, false);
     return call;
 }
 

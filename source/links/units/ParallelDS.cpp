@@ -62,7 +62,7 @@ DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& 
     DSSetLinkerFlag(dataSpace, preallocated);
     dataSpace->Header()->isReentrantInstance = 1;
     const bool wasSound = !IsCompileBad(unit->m_execution.dataBlock->Header());
-    InitDataSpace(dataSpace, 0);
+    InitDataSpace(dataSpace, kInitNewDataSpace);
     if (IsCompileBad(dataSpace->Header()) || object->AddParallelDS(dataSpace)) {
         Discard(dataSpace);
         if (wasSound)

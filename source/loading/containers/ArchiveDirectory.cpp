@@ -123,7 +123,7 @@ static QuadChar ListedTypeOf(const ADEntry& entry, int32_t options)
 
 static bool Fits(ConstPStr name, ConstPStr pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
 
-MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order, int32_t options,
+MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order, int32_t options,
                      ConstPStr pattern)
 {
     ArchiveDirectory directory;
@@ -134,13 +134,13 @@ MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** reco
         for (const ADEntry& entry : directory)
             if (Fits(entry.Name(), pattern))
                 files.push_back({StdStringFromPStr(entry.Name()),
-                                 {kListedFile | kListedHasType | int32_t(entry.flags & kListedTopLevel), ListedTypeOf(entry, options), entry.id}});
+                                 {ListedFlags(kListedFile | kListedHasType | int32_t(entry.flags & kListedTopLevel)), ListedTypeOf(entry, options), entry.id}});
         SortListing(&files, order, [](const std::string& a, const std::string& b) { return StdStringCompareNoCase(a, b) < 0; });
         return StoreListing(files, names, records, details);
     });
 }
 
-MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order, int32_t options)
+MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order, int32_t options)
 {
     return ArchiveDirList(refnum, names, records, details, order, options, nullptr);
 }

@@ -60,7 +60,7 @@ ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 [[nodiscard]] MgErr ArcGetEntryFlags(int32_t refnum, ConstPStr name, int32_t* flags);
 
 // Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
-[[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order,
+[[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order,
                                    int32_t options, ConstPStr pattern);
-[[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order,
+[[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order,
                                      int32_t options);

@@ -158,7 +158,7 @@ static MgErr AddNameList(int32_t refnum, int32_t id, ConstPStr name)
     return err ? err : AddHandle(refnum, MakeQuadChar("STR#"), id, name, &handle);
 }
 
-static uint32_t EntryFlags(uint32_t addFlags)
+static uint32_t EntryFlags(ArchiveAddFlags addFlags)
 {
     return (addFlags & kAddTopLevel ? uint32_t(ADEntry::kTopLevel) : 0) | (addFlags & kAddToPalette ? uint32_t(ADEntry::kInPalette) : 0);
 }
@@ -351,7 +351,7 @@ enum MoveStep : int32_t {
 };
 }  // namespace
 
-static MoveStep CheckMove(const PathRef& source, const PathRef* destination, int32_t mode)
+static MoveStep CheckMove(const PathRef& source, const PathRef* destination, ArchiveMoveMode mode)
 {
     if (mode < kArchiveRemove || mode > kArchiveCopy)
         return kBadMode;
@@ -380,7 +380,7 @@ static MgErr RemoveFromArchive(const PathRef& source, ConstPStr name, MoveStep* 
     return err ? err : closeErr;
 }
 
-static MgErr MoveFile(const PathRef& source, const PathRef* destination, int32_t mode, QuadChar* type, MoveStep* step)
+static MgErr MoveFile(const PathRef& source, const PathRef* destination, ArchiveMoveMode mode, QuadChar* type, MoveStep* step)
 {
     uint8_t name[256];
     *step = CheckMove(source, destination, mode);
@@ -397,7 +397,7 @@ static MgErr MoveFile(const PathRef& source, const PathRef* destination, int32_t
     return err;
 }
 
-MgErr ArchiveMoveFile(const PathRef& source, const PathRef* destination, PStr errorText, int32_t mode, QuadChar* type)
+MgErr ArchiveMoveFile(const PathRef& source, const PathRef* destination, PStr errorText, ArchiveMoveMode mode, QuadChar* type)
 {
     constexpr int32_t kStepTexts = 14551;
     MoveStep step = kNoStep;

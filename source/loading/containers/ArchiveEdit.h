@@ -1,19 +1,21 @@
 // Makes and changes archives. On this target archives on the disk are only read, and their lists for menus are never
 // changed: what needs either gives kNotSupportedErr and changes nothing. Main thread.
 #pragma once
+#include "core/Flags.h"
 #include "loading/containers/ArchiveDirectory.h"
 
 class TMTypeList;
 
 [[nodiscard]] MgErr ArchiveCreateInMemory(int32_t* refnum);
 
-enum ArchiveAddFlags : uint32_t { kAddTopLevel = 0x10000, kAddToPalette = 0x40000000 };
+enum ArchiveAddFlags : uint32_t { kAddPlain = 0, kAddTopLevel = 0x10000, kAddToPalette = 0x40000000 };
+FLAGS(ArchiveAddFlags)
 struct ArchiveNewFile {
     uint32_t modified, created;
     QuadChar type;
     uint32_t version;  // of the data's format
     bool noPalette;    // units must not go into the archive's menu
-    uint32_t flags;    // ArchiveAddFlags
+    ArchiveAddFlags flags;
 };
 // Adds the file, or replaces the one of that name, which keeps its number and creation date. The data is disposed of or
 // taken, also after an error. The id may be null, and the types, which read a unit's connector pane.
@@ -28,5 +30,5 @@ struct ArchiveNewFile {
 
 // Takes a file out of an archive: 0 removes, 1 moves, 2 copies it. The text, which may be null, says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };
-[[nodiscard]] MgErr ArchiveMoveFile(const PathRef& source, const PathRef* destination, PStr errorText, int32_t mode, QuadChar* type);
+[[nodiscard]] MgErr ArchiveMoveFile(const PathRef& source, const PathRef* destination, PStr errorText, ArchiveMoveMode mode, QuadChar* type);
 [[nodiscard]] MgErr FRemoveUseArc(const PathRef& path);  // on the disk, or in an archive

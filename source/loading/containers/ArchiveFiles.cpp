@@ -94,7 +94,7 @@ void ArchiveCacheCleanup(void*) { StopArcCaching(); }
 
 }  // namespace
 
-MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode)
+MgErr OpenArchive(const PathRef& path, int32_t* refnum, FileOpenMode mode)
 {
     if (mode != kFMReadOnly)
         return kNotSupportedErr;
@@ -187,7 +187,7 @@ MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type)
     return AskArchive(archive, [&](int32_t refnum) { return FileInArcRefNum(refnum, name, type, nullptr, nullptr); });
 }
 
-MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, int32_t order, int32_t options, ConstPStr pattern)
+MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, ListingOrder order, int32_t options, ConstPStr pattern)
 {
     return AskArchive(archive, [&](int32_t refnum) { return ArchiveDirList(refnum, names, nullptr, details, order, options, pattern); });
 }

@@ -7,7 +7,7 @@
 #include "files/manager/FileManager.h"
 #include "loading/containers/ArchiveDirectory.h"
 
-[[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, int32_t mode);  // counts: each needs its CloseArchive
+[[nodiscard]] MgErr OpenArchive(const PathRef& path, int32_t* refnum, FileOpenMode mode);  // counts: each needs its CloseArchive
 MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when archives stay open for now
 // One call of either kind each; archives stay open between the first and the last.
 void StartArcCaching();
@@ -20,7 +20,7 @@ uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry
 uint32_t ArcEntryCreateDate(const ADEntry* entry, int32_t refnum);
 
 [[nodiscard]] MgErr FileInArchive(const PathRef& archive, ConstPStr name, QuadChar* type);  // may be null
-[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, int32_t order, int32_t options,
+[[nodiscard]] MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, ListedType** details, ListingOrder order, int32_t options,
                                       ConstPStr pattern);
 
 // To the destination, or, when that is null or not a path, into memory or a temporary file. refnum receives the

@@ -7,7 +7,7 @@
 #include "text/strings/StringUtils.h"
 #include <algorithm>
 
-void SortListing(std::vector<ContainedFile>* files, int32_t order, bool (*isLess)(const std::string&, const std::string&))
+void SortListing(std::vector<ContainedFile>* files, ListingOrder order, bool (*isLess)(const std::string&, const std::string&))
 {
     if (order == kOrderAsStored)
         return;
@@ -51,18 +51,18 @@ MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, C
     return kNoErr;
 }
 
-MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order)
+MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order)
 {
     return CodeOf([&] {
         std::vector<ContainedFile> files;
         for (const ZipEntry& entry : zip.Entries())
-            files.push_back({entry.name, {entry.comment.empty() ? 0 : kListedTopLevel, PathRef::GetTypeFromExtension(entry.name), 0}});
+            files.push_back({entry.name, {entry.comment.empty() ? kListedNothing : kListedTopLevel, PathRef::GetTypeFromExtension(entry.name), 0}});
         SortListing(&files, order, [](const std::string& a, const std::string& b) { return a < b; });
         return StoreListing(files, names, records, details);
     });
 }
 
-MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order, int32_t options)
+MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order, int32_t options)
 {
     if (!names) {
         DBG_REPORT(kDWarnInternal, "NULL contentsList");

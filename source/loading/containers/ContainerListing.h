@@ -5,13 +5,13 @@
 #include <string>
 #include <vector>
 
-constexpr int32_t kListedTopLevel = 0x10;  // beside ListedFlags
+constexpr auto kListedTopLevel = ListedFlags(0x10);  // beside ListedFlags
 
 // Listings are sorted by name, and these may come before or behind all others.
 enum ListingOrder : int32_t { kOrderAsStored = 0, kOrderByName = 1, kOrderTopLevelFirst = 2, kOrderTopLevelLast = 3 };
 
 struct ContainedFileType {
-    int32_t flags;
+    ListedFlags flags;
     QuadChar type;
     int32_t id;
 };
@@ -22,13 +22,13 @@ struct ContainedFile {
 };
 
 // Every order but the four above is that by name.
-void SortListing(std::vector<ContainedFile>* files, int32_t order, bool (*isLess)(const std::string&, const std::string&));
+void SortListing(std::vector<ContainedFile>* files, ListingOrder order, bool (*isLess)(const std::string&, const std::string&));
 
 // Each handle but names may be null; all get one record for each file. kMemErr.
 [[nodiscard]] MgErr StoreListing(const std::vector<ContainedFile>& files, CPStrHandle names, ContainedFileType** records, ListedType** details);
 
 // Of an open resource file: its zip, else its archive. Options as for FListDirOpt; the order is a ListingOrder.
 [[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, ContainedFileType** records, ListedType** details,
-                                           int32_t order, int32_t options);
+                                           ListingOrder order, int32_t options);
 class Zip;
-[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, int32_t order);
+[[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, ContainedFileType** records, ListedType** details, ListingOrder order);

@@ -90,7 +90,7 @@ static std::shared_ptr<Container> OpenApp(const BoundApp& app)
 static PathRef FileAround(const PathRef& path)
 {
     for (PathRef above = path.Parent(); above.Depth() > 0; above = above.Parent())
-        if (const int32_t found = FExists(&above))
+        if (const FileExistence found = FExists(&above))
             return found == kFileThere ? above : PathRef();
     return PathRef();
 }

@@ -11,7 +11,7 @@ class LinkIdentity;
 struct FilePlace {
     std::shared_ptr<Container> container{};  // null: it lies on the disk, or nowhere
     PathRef path{};                          // inside the container, else the whole one
-    int32_t exists = kNothingThere;          // a FileExistence
+    FileExistence exists = kNothingThere;
     CFInfoRec info{};                        // of a contained one
     MgErr error = kNoErr;                    // why there is nothing: kNotFoundErr, or what is wrong with the container
     std::shared_ptr<int32_t> opened{};       // the resource file on the disk, until Open hands it out. Null: it isn't open yet

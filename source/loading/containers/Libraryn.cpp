@@ -77,7 +77,7 @@ static MgErr GetOrSetInfo(int32_t archive, ConstPStr name, LibrarynInfo* info, b
     return RChanged(directory.Handle());
 }
 
-template <class Work> static MgErr WithArchive(const PathRef& path, int32_t mode, Work work)
+template <class Work> static MgErr WithArchive(const PathRef& path, FileOpenMode mode, Work work)
 {
     int32_t archive = 0;
     if (const MgErr err = OpenArchive(path, &archive, mode))
@@ -181,7 +181,7 @@ static MgErr List(const PathRef& path, LibrarynList** list)
     return err;
 }
 
-static MgErr Perform(int32_t operation, ConstPath path, ConstPath path2, LibrarynInfo* info, LibrarynList** list, PStr errorText)
+static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path2, LibrarynInfo* info, LibrarynList** list, PStr errorText)
 {
     if (!FIsAbsPath(path))
         return kArgErr;
@@ -197,7 +197,7 @@ static MgErr Perform(int32_t operation, ConstPath path, ConstPath path2, Library
     }
 }
 
-int32_t Libraryn(int32_t operation, Path path, Path path2, LibrarynInfo* info, LibrarynList** list, uint8_t* failed, int32_t* error,
+int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, LibrarynInfo* info, LibrarynList** list, uint8_t* failed, int32_t* error,
                  LStrHandle errorText)
 {
     uint8_t text[256] = {0};

@@ -41,8 +41,8 @@ struct FileReader {
     }
     static long Seek(voidpf, voidpf file, ZPOS64_T offset, int origin)
     {
-        constexpr int32_t kModes[] = {kFMFromStart, kFMFromCurrent, kFMFromEnd};
-        return origin < 0 || origin > 2 || FMSeek64(static_cast<File>(file), int64_t(offset), FileSeekMode(kModes[origin])) ? -1 : 0;
+        constexpr FileSeekMode kModes[] = {kFMFromStart, kFMFromCurrent, kFMFromEnd};
+        return origin < 0 || origin > 2 || FMSeek64(static_cast<File>(file), int64_t(offset), kModes[origin]) ? -1 : 0;
     }
     static int Close(voidpf, voidpf file) { return FMClose(static_cast<File>(file)); }
     static int Error(voidpf, voidpf) { return 0; }
@@ -89,7 +89,7 @@ MgErr Zip::Open(const void* source, const zlib_filefunc64_def& functions, MgErr 
     return err;
 }
 
-MgErr Zip::OpenZipFile(const PathRef& path, int32_t mode)
+MgErr Zip::OpenZipFile(const PathRef& path, FileOpenMode mode)
 {
     if (mode != kFMReadOnly)
         return kNotSupportedErr;

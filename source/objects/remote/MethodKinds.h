@@ -11,7 +11,7 @@ namespace fq::jq::remoteobject {
 template <class Method, auto kID> MgErr MakeFromStream(uint32_t flags, BinDataReader& reader, CountedPtr<RMethod>* method)
 {
     return CodeOf([&] {
-        const CountedPtr made = new Method(kID, {}, flags);
+        const CountedPtr made = new Method(kID, {}, RMethodFlags(flags));
         OrThrow(made->Read(reader));
         *method = made.Get();
     });
@@ -20,7 +20,7 @@ template <class Method, auto kID> MgErr MakeFromStream(uint32_t flags, BinDataRe
 template <class Method, auto kID> MgErr ExecuteFromStream(uint32_t flags, BinDataReader& reader, RemoteObj* obj, CallReturned*)
 {
     return CodeOf([&] {
-        const CountedPtr method = new Method(kID, {}, flags);
+        const CountedPtr method = new Method(kID, {}, RMethodFlags(flags));
         OrThrow(method->Read(reader));
         if (obj)
             method->Execute(obj);

@@ -10,14 +10,14 @@ namespace fq::jq::remoteobject {
 
 static std::atomic<int32_t> gRMethodCnt;
 
-RMethod::RMethod(uint32_t id, uint32_t flags) : m_id(id), m_flags(flags) { gRMethodCnt++; }
+RMethod::RMethod(uint32_t id, RMethodFlags flags) : m_id(id), m_flags(flags) { gRMethodCnt++; }
 RMethod::RMethod(const RMethod& other) : RMethod(other.m_id, other.m_flags) {}
 RMethod::~RMethod() { gRMethodCnt--; }
 int32_t RMethod::LiveCount() { return gRMethodCnt; }
 
 void RMethod::Serialize(BinDataWriter& writer, RemoteObj*, const RChannel*) const { WriteHeader(writer, m_flags); }
 
-void RMethod::WriteHeader(BinDataWriter& writer, uint32_t flags) const
+void RMethod::WriteHeader(BinDataWriter& writer, RMethodFlags flags) const
 {
     writer.WriteU32(m_id);
     writer.WriteU32(flags);

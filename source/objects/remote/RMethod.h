@@ -4,6 +4,7 @@
 // In a stream a method is its number, its flags and its own data, all big-endian. Readers know the stream's end; a
 // record that breaks off latches their error.
 #pragma once
+#include "core/Flags.h"
 #include "core/memory/CountedPtr.h"
 #include "core/signals/NotificationEvent.h"
 
@@ -17,15 +18,17 @@ class RChannel;
 class RemoteObj;
 
 enum RMethodFlags : uint32_t {
+    kPlainMethod = 0,
     kNotExecutedLocally = 0x1,  // a transaction that is executed here leaves it out
     kServerOnly = 0x4,          // runs only where the object is the server, and is never sent
 };
+FLAGS(RMethodFlags)
 
 class RMethod : public NotificationEvent {
 public:
     uint32_t ID() const override { return m_id; }
     RMethod* Clone() const override = 0;
-    uint32_t Flags() const { return m_flags; }
+    RMethodFlags Flags() const { return m_flags; }
 
     // Overrides write what the base does, then their own data. obj is the object that the method is sent for, channel
     // the way it takes. Either may be null.
@@ -37,14 +40,14 @@ public:
     static int32_t LiveCount();
 
 protected:
-    RMethod(uint32_t id, uint32_t flags);  // the number is never 0
+    RMethod(uint32_t id, RMethodFlags flags);  // the number is never 0
     RMethod(const RMethod& other);
     ~RMethod() override;
-    void WriteHeader(BinDataWriter& writer, uint32_t flags) const;
+    void WriteHeader(BinDataWriter& writer, RMethodFlags flags) const;
 
 private:
     uint32_t m_id;
-    uint32_t m_flags;
+    RMethodFlags m_flags;
 };
 
 class AsyncMethod : public RMethod {

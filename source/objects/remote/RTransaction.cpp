@@ -17,7 +17,7 @@ static constexpr const char* gRTxName[] = {  // ORDER RTXNAMES
 };
 static_assert(std::size(gRTxName) == kLastTxID);
 
-RTransaction::RTransaction(uint32_t rDomain, uint32_t txID, uint32_t serverRef, uint32_t lockUI)
+RTransaction::RTransaction(uint32_t rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI)
     : m_rDomain(rDomain), m_txID(txID), m_serverRef(serverRef), m_lockUI(lockUI)
 {
     M_RTransactionCnt++;
@@ -40,7 +40,7 @@ static bool IsMismatch(uint32_t given, uint32_t own, const char* report)
     return true;
 }
 
-MgErr RTransaction::Reset(uint32_t rDomain, uint32_t serverRef, uint32_t txID, uint32_t lockUI)
+MgErr RTransaction::Reset(uint32_t rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI)
 {
     if (!m_methods.empty()) {
         DBG_REPORT(kDWarnInternal, "Can not reset RTransaction with pending methods");
@@ -73,7 +73,7 @@ void RTransaction::Print(const char* before) const
 
 void RTransaction::Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const
 {
-    for (uint32_t word : {m_txID, m_lockUI, m_serverRef, uint32_t(m_methods.size())})
+    for (uint32_t word : {uint32_t(m_txID), m_lockUI, m_serverRef, uint32_t(m_methods.size())})
         writer.WriteU32(word);
     for (const RMethod* method : m_methods)
         method->Serialize(writer, obj, channel);
@@ -82,7 +82,8 @@ void RTransaction::Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel
 namespace {
 struct Header {
     explicit Header(BinDataReader& reader) { reader.ReadNumbers(txID, lockUI, serverRef, count); }
-    uint32_t txID, lockUI, serverRef, count;
+    RTxID txID;
+    uint32_t lockUI, serverRef, count;
 };
 }  // namespace
 

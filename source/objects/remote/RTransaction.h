@@ -32,12 +32,12 @@ enum RTxID : uint32_t {  // ORDER RTXNAMES
 // Any thread may hold one. Who builds it fills it before he hands it on; then it stays as it is.
 class RTransaction : public RefCounted<RTransaction> {
 public:
-    RTransaction(uint32_t rDomain, uint32_t txID, uint32_t serverRef, uint32_t lockUI);
+    RTransaction(uint32_t rDomain, RTxID txID, uint32_t serverRef, uint32_t lockUI);
     RTransaction(const RTransaction& other);  // shares the methods
     RTransaction& operator=(const RTransaction&) = delete;
 
     uint32_t Domain() const { return m_rDomain; }
-    uint32_t TxID() const { return m_txID; }
+    RTxID TxID() const { return m_txID; }
     uint32_t ServerRef() const { return m_serverRef; }
     uint32_t LockUI() const { return m_lockUI; }
     void SetLockUI(uint32_t lock) { m_lockUI = lock; }
@@ -45,7 +45,7 @@ public:
     void Add(RMethod* method) { m_methods.emplace_back(method); }  // std::bad_alloc
 
     // For other methods. kArgErr: it still holds some, or belongs to another domain or object (0 fits all).
-    MgErr Reset(uint32_t rDomain, uint32_t serverRef, uint32_t txID, uint32_t lockUI);
+    MgErr Reset(uint32_t rDomain, uint32_t serverRef, RTxID txID, uint32_t lockUI);
 
     bool operator==(const RTransaction& other) const;
     void Print(const char* before) const;  // to the debug stream
@@ -66,7 +66,7 @@ protected:
 
 private:
     uint32_t m_rDomain;
-    uint32_t m_txID;
+    RTxID m_txID;
     uint32_t m_serverRef;
     uint32_t m_lockUI;
     std::vector<CountedPtr<RMethod>> m_methods;

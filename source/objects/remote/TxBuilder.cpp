@@ -34,7 +34,7 @@ TxBuilder::TxBuilder(TxCommitter* committer, RemoteObj* localExecutor, uint32_t 
 {
 }
 
-MgErr TxBuilder::Open(uint32_t txID, bool lockUI)
+MgErr TxBuilder::Open(RTxID txID, bool lockUI)
 {
     MgErr err = kNoErr;
     if (!m_open)

@@ -35,7 +35,7 @@ public:
 private:
     bool HasMethods() const { return m_open && !m_open->Methods().empty(); }
     void ExecuteLocally(const AsyncMethod& method);
-    MgErr Open(uint32_t txID, bool lockUI);
+    MgErr Open(RTxID txID, bool lockUI);
     using OwnLock = Lock<"TxBuilder">;
     void Flush(std::unique_lock<OwnLock>& lock);
     void CommitQueue(std::unique_lock<OwnLock>& lock);

@@ -1,6 +1,7 @@
 // A class as compiled code describes it, with the classes around it: all in one block, whose links and texts are offsets
 // from the record. 0: there is none.
 #pragma once
+#include "types/kinds/refnums/RefnumKinds.h"
 #include <cstdint>
 #include <string>
 
@@ -8,7 +9,8 @@ struct GMRCClassDefinition {
     uint32_t marks;  // two bytes: this class, and its children, have been registered
     uint32_t kindName, className;
     uint32_t parent, nextSibling, firstChild;
-    int16_t unused, kind;
+    int16_t unused;
+    RefnumKind kind;
     int32_t cleanupMode;
     uint32_t library;
     int32_t callingConvention;

@@ -23,7 +23,7 @@ extern "C" {
 
 // -- Classes of sessions, with the procedures of the library. One that is registered stays as it is.
 MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
-                                 int32_t cleanupMode, int16_t kind, int32_t callingConvention, const char* registerEvent,
+                                 int32_t cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
                                  const char* unregisterEvent, const char* openWithContext);
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
 MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition);  // with all that descend from it, and its ancestors
@@ -43,8 +43,8 @@ MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinit
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.
-MgErr GMOpenSesn(const char* kindName, const char* className, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
+MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
 
 // -- Registration of a session that is open. Mode 0: what the class says.
 MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, int32_t cleanupMode);
@@ -52,24 +52,24 @@ MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnu
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
 MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, int32_t cleanupMode,
                      LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
-MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
-MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent);
-MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique);
-MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
                           LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique);
-MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                             int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                             LStrHandle flatten, LStrHandle unflatten);
-MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                              int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                              LStrHandle flatten2, LStrHandle unflatten);
-MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind,
+MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind,
                                   RefObject** refnum, int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open,
                                   LStrHandle close, LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent,
                                   LStrHandle unregisterEvent);
@@ -80,12 +80,12 @@ MgErr GMDisposeSesnInternal(RefObject** refnum);  // the same, and the program's
 MgErr GMDisposeSesnPrivate(RefObject** refnum);   // without the library
 MgErr UDUnregisterSesn(RefObject** refnum);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
-MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, int32_t unregister);
+MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, int32_t unregister);
 MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t unregister);
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum);
 
 // -- Events. Adds one to a class, unless it has one of that code. kNoOMClassErr
-MgErr GMAddRCGenEventInfo(int16_t kind, const char* kindName, const char* className, int32_t count, const GMEventParam* params, const DSTM* map,
+MgErr GMAddRCGenEventInfo(RefnumKind kind, const char* kindName, const char* className, int32_t count, const GMEventParam* params, const DSTM* map,
                           int32_t code);
 
 // -- Arrays of such refnums, as arrays of their names and of their sessions. Sources and destinations are data of the types.

@@ -185,7 +185,7 @@ MgErr GMRegisterClass(const GMClassInfo& info)
 }
 
 MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
-                                 int32_t cleanupMode, int16_t kind, int32_t callingConvention, const char* registerEvent,
+                                 int32_t cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
                                  const char* unregisterEvent, const char* openWithContext)
 {
     return CodeOf([&] {

@@ -30,7 +30,7 @@ public:
     explicit OMRCGenClassMgr(const TDRUserDefinedDAZu& id) : m_id(id) {}
 
     MgErr Init() override;  // types ask the libraries about user data from now on
-    bool EqualsKind(int16_t kind) const override { return IsRCGenDAZuKind(kind); }
+    bool EqualsKind(RefnumKind kind) const override { return IsRCGenDAZuKind(kind); }
     bool EqualsKind(const TDROMId& id) const override;  // the kind has to have the same name, letter by letter
     bool ProviderExists(const TDROMId&, const JQContext*) override { return true; }
     bool MayHaveClasses() const override { return m_id.GetKind() != kUserDefinedTagKind; }

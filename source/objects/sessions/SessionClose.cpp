@@ -226,7 +226,7 @@ MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
 
 // By the session
 
-MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, int32_t)
+MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, int32_t)
 {
     return CodeOf([&]() -> MgErr {
         if (!TDRRefnum(TDRUserDefinedDAZu(kind, StdStringFromLStr(kindName).c_str(), StdStringFromLStr(className).c_str())))

@@ -46,7 +46,7 @@ static bool HasStrictInheritance(const TDROMId& id)
     return mgr && mgr->GetRCProps() && mgr->GetRCProps()->GetInheritanceMode() == kMatchParents;
 }
 
-static MgErr GMOpenSesnCore(const GMRCClassDefinition* definition, const char* kindName, const char* className, int16_t kind, RefObject** refnum,
+static MgErr GMOpenSesnCore(const GMRCClassDefinition* definition, const char* kindName, const char* className, RefnumKind kind, RefObject** refnum,
                             const DSTM* map, int32_t index, int32_t byName)
 {
     return CodeOf([&]() -> MgErr {
@@ -58,12 +58,12 @@ static MgErr GMOpenSesnCore(const GMRCClassDefinition* definition, const char* k
     });
 }
 
-MgErr GMOpenSesn(const char* kindName, const char* className, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
+MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
 {
     return GMOpenSesnCore(nullptr, kindName, className, kind, refnum, map, index, byName);
 }
 
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, int16_t kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
 {
     if (!definition)
         return kArgErr;

@@ -69,7 +69,7 @@ struct OwnSession {
     LStrHandle name;
     uint32_t session;
     LStrHandle kindName, className;
-    int16_t kind;
+    RefnumKind kind;
     RefObject** refnum;
     int32_t cleanupMode;
     LStrHandle library;
@@ -98,7 +98,7 @@ GMClassInfo InfoOf(const OwnSession& own, const OtherProcs& others)
 }
 
 // The caller holds the mutex. One that has another name by now is another object.
-MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase)
+MgErr FindOrAddObject(const OwnSession& own, const TDR& type, RefObjCase refObjCase)
 {
     RefObject* const object = *own.refnum;
     if (RefObjLookupRefnum(object, kLockIsHeld)) {
@@ -112,7 +112,7 @@ MgErr FindOrAddObject(const OwnSession& own, const TDR& type, int32_t refObjCase
     return RefObjFindOrCreate(own.name ? *own.name : nullptr, own.refnum, type, kLockIsHeld, nullptr, gMyComputerJQContext, refObjCase);
 }
 
-MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, int32_t refObjCase)
+MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, RefObjCase refObjCase)
 {
     (void)GMRegisterClass(info);  // without it the session is still found
     const TDRRefnum type(info.id);
@@ -123,14 +123,14 @@ MgErr RegisterOwn(const OwnSession& own, const GMClassInfo& info, int32_t refObj
     return err ? err : GMRegisterSesnTDR(nullptr, own.session, 0, own.refnum, type, own.cleanupMode, nullptr);
 }
 
-MgErr RegisterOwn(const OwnSession& own, const OtherProcs& others, int32_t refObjCase = kRefObjCaseOfClass)
+MgErr RegisterOwn(const OwnSession& own, const OtherProcs& others, RefObjCase refObjCase = kRefObjCaseOfClass)
 {
     if (!own.kindName || !own.className || !own.refnum)
         return kArgErr;
     return CodeOf([&] { return RegisterOwn(own, InfoOf(own, others), refObjCase); });
 }
 
-int32_t CaseOf(int32_t unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
+RefObjCase CaseOf(int32_t unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
 
 // Images come from one library, whatever their owner says.
 MgErr RegisterImage(OwnSession own)
@@ -170,27 +170,27 @@ MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LSt
     return RegisterSpecial(OWN_SESSION(kRefUserDefined), "OCULImage", RegisterImage);
 }
 
-MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
 {
     return RegisterSpecial(OWN_SESSION(kind), "FQDAQ", RegisterTask);
 }
 
-MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
 }
 
-MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent}, CaseOf(unique));
 }
 
-MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
                           LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
 {
@@ -198,21 +198,21 @@ MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName
                        CaseOf(unique));
 }
 
-MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                             int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                             LStrHandle flatten, LStrHandle unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
 }
 
-MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                              int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                              LStrHandle flatten2, LStrHandle unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
 }
 
-MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, int16_t kind, RefObject** refnum,
+MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                                   int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                                   LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent, LStrHandle unregisterEvent)
 {

@@ -77,7 +77,7 @@ void commands::SetUnitFlags(ClientCommand& command)
     const auto [instrState, execState] = command.header.Words<FPSetStateWords>();
     Gexon* const unit = command.Unit();
     if (unit)
-        SetUnitState(unit, KQInstrState(instrState), execState);
+        SetUnitState(unit, KQInstrState(instrState), KQExecState(execState));
     command.Reply(kFPKQFlagsSet, unit ? kNoErr : kArgErr);
 }
 

@@ -36,7 +36,7 @@ static void RunIfIdle(Gexon* unit)
 {
     if (unit->m_execution.GetKQExecState() != kKQIdle || unit->m_instrState & kKQNoPatching)
         return;
-    if (const MgErr err = ContextRunKQ(unit, 0, 0, 0))
+    if (const MgErr err = ContextRunKQ(unit, 0, false, 0))
         DBG_REPORT(kDPrintf, unit << " doesn't run for a panel client, err=" << err);
 }
 

@@ -1,5 +1,6 @@
 // What messages say in words 5 to 11 of their headers, by their kinds. What isn't named is 0, and kinds without a struct say nothing there.
 #pragma once
+#include "context/IKQExecutionState.h"
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -69,7 +70,9 @@ struct FPObjectAnswerWords {  // kFPAttrVectorReply
 
 // -- Units
 struct FPKQStateWords {
-    uint32_t instrState = 0, execState = 0, running = 0;
+    uint32_t instrState = 0;
+    KQExecState execState = kKQBad;
+    uint32_t running = 0;
 };
 struct FPSetStateWords {  // kFPSetKQFlags, kFPSetAfterProbes
     uint32_t instrState = 0, execState = 0;

@@ -73,7 +73,7 @@ struct PanelDownload {
     uint32_t isClone;
     uint32_t callerFlags;
     uint32_t instrState;
-    uint32_t execState;
+    KQExecState execState;
     uint8_t name[256];
     uint8_t shownName[256];  // these two are Pascal strings
     uint32_t hostWords[2];

@@ -14,6 +14,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 
 // -- Which unit
 
@@ -115,7 +116,7 @@ static void OpenByName(ClientCommand& command, const std::string& name)
         refused = kPanelNotSentErr;
     if (refused || !connection.IsOpen()) {  // he may have gone while it was loaded
         LeaveRemotePanelMode(unit);
-        unit->Close(1);
+        unit->Close(kPurges);
         OrThrow(refused);
         return;
     }

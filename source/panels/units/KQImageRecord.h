@@ -1,5 +1,6 @@
 // What a unit's image begins with, as hosts send it and remote panels receive it. Big-endian.
 #pragma once
+#include "context/IKQExecutionState.h"
 #include "core/Types.h"
 #include <cstddef>
 
@@ -7,7 +8,7 @@ struct KQImageRecord {
     uint32_t persistFlags1;
     uint32_t callerFlags;      // KQFlags3 that its caller gets
     uint32_t instrState;
-    uint32_t execState;
+    KQExecState execState;
     uint8_t name[256];         // Pascal string
     uint32_t hostWords[2];     // see Gexon::m_hostWords
     int32_t kind;              // from a host: 1: load it afresh in any case

@@ -39,10 +39,10 @@ HostUnitState GetHostUnitState(const Gexon& unit)
     return state;
 }
 
-void SetUnitState(Gexon* unit, KQInstrState instrState, uint32_t execState)
+void SetUnitState(Gexon* unit, KQInstrState instrState, KQExecState execState)
 {
     KeepOwnStateOf(unit);
     unit->m_instrState = instrState;
     if (TakesToldState(unit->m_execution, execState))
-        unit->m_execution.SetKQExecState(execState & 15, false);
+        unit->m_execution.SetKQExecState(execState & (kKQRunning | kKQReserved | kKQActive | kKQIdle), false);
 }

@@ -4,7 +4,7 @@
 
 struct HostUnitState {
     uint32_t instrState;
-    uint32_t execState;
+    KQExecState execState;
     int32_t reservedCount;
     int16_t zero;
     uint16_t flags[8];  // kHostFlagRunning and so on
@@ -26,4 +26,4 @@ enum HostUnitFlag {
 HostUnitState GetHostUnitState(const Gexon& unit);
 uint32_t DebuggerRefOf(const Gexon& unit);  // as in its state
 // Takes over what a host or debugger says of the unit, but for whether it is in use.
-void SetUnitState(Gexon* unit, KQInstrState instrState, uint32_t execState);
+void SetUnitState(Gexon* unit, KQInstrState instrState, KQExecState execState);

@@ -16,12 +16,12 @@ constexpr uint32_t kForMirrors = 2;  // as a flag of the method: hosts expect it
 void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag)
 {
     if (RemoteKQObjReady(unit))
-        return TellMirrors(&unit->m_execution, RemoteKQMethod(kUpdateDCOFromExecData, {element, 0, 0, flag}, kForMirrors));
+        return TellMirrors(&unit->m_execution, RemoteKQMethod(kUpdateDCOFromExecData, {element, 0, 0, flag}, fq::jq::remoteobject::RMethodFlags(kForMirrors)));
     FPPUpdateFPDCO(unit->m_execution.dataBlock, element);
     Component<IRTProtocol>::Get().RJQUpdateFPDCO(unit->m_execution.dataBlock, element);
 }
 
-static RemoteKQMethod ValueHasBeenSet(int32_t element) { return RemoteKQMethod(kUpdateDCOFromOpData, {element}, kForMirrors); }
+static RemoteKQMethod ValueHasBeenSet(int32_t element) { return RemoteKQMethod(kUpdateDCOFromOpData, {element}, fq::jq::remoteobject::RMethodFlags(kForMirrors)); }
 
 void TellOfOperateValue(Gexon* unit, int32_t element)
 {

@@ -60,7 +60,7 @@ void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
         return;
     if (!TakeOver(header, element, value) || !notify)
         return;
-    Notify_DCOExecValueChanged(header->unit, uint32_t(element), 0, 0);
+    Notify_DCOExecValueChanged(header->unit, uint32_t(element), false, 0);
     TellOfExecValue(header->unit, element, 0);
 }
 

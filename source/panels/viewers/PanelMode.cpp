@@ -10,7 +10,7 @@
 
 void SwitchModes(Gexon* unit)
 {
-    const uint32_t state = unit->m_execution.GetKQExecState();
+    const KQExecState state = unit->m_execution.GetKQExecState();
     if (IsInUse(state) && unit->m_instrState & kKQEditing) {
         unit->m_instrState &= ~kKQEditing;
         DBG_REPORT(kDPrintf, "SwitchModes: (" << unit << ") Coerced instrState to ~editing");

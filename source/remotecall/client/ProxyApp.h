@@ -90,7 +90,7 @@ public:
 private:
     ~ProxyApp() override;
     void Notify(std::unique_ptr<CntxtNotification>) override;
-    bool WantsNotification(int32_t kind) override { return kind == kContextEnding; }
+    bool WantsNotification(CntxtNotificationKind kind) override { return kind == kContextEnding; }
 
     void End();
     [[nodiscard]] MgErr ReleaseUnit(KQRef* ref);

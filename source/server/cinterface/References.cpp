@@ -202,7 +202,7 @@ static MgErr OpenKQ(uint32_t appRef, const char* text, LStrHandle password, KQRe
     return CodeOf([&] {
         KQPlace place{appRef ? appRef : kLocalAppRef, {}, {}};
         const MgErr err = CodeOf([&] { return fill(&place); });
-        return err ? Explain(err, errorText) : OpenPlace(place, password, options, level, kqRef, panes, errorText);
+        return err ? Explain(err, errorText) : OpenPlace(place, password, KQRefOptions(options), level, kqRef, panes, errorText);
     });
 }
 

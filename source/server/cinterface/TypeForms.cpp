@@ -141,7 +141,7 @@ int32_t GetScalarTypeFromTypeDesc(TypeDesc type)
 {
     // By type code.
     static constexpr int8_t kScalars[] = {15, 0, 2, 4, 6, 1, 3, 5, 7, 10, 9, 8, 13, 12, 11};
-    const TDTypeCode code = TDTypeCode(TypeOf(type).GetTypeCode());
+    const TDTypeCode code = TypeOf(type).GetTypeCode();
     if (code == kTCBoolean)
         return 14;
     return code >= kTCVoid && code < int32_t(std::size(kScalars)) ? kScalars[code] : kNoScalar;

@@ -20,7 +20,7 @@
 
 constexpr uint32_t kUnloadMethods[] = {1000, 1001};  // they reserve nothing
 
-static MemberFlags FlagForKind(int16_t kind)
+static MemberFlags FlagForKind(KQTypes kind)
 {
     switch (kind) {
     case kControlKQ: return kForControlKQ;

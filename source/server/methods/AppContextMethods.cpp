@@ -53,12 +53,12 @@ static MgErr OpenMainApp(const AppMethodCall& call)
 
 static MgErr NewApp(const AppMethodCall& call)
 {
-    constexpr uint32_t kMayAskFor = 0x24000E;
+    constexpr auto kMayAskFor = JQContextFlags(0x24000E);
     const bool stays = call.Flag(4, true);
     const std::string name = call.Text(1);
     if (!call.Has(0) && (!stays || name.empty()))
         return kNoErr;
-    const uint32_t flags = (call.Value<uint32_t>(3) & kMayAskFor) | kPrivateContext;
+    const auto flags = JQContextFlags((call.Value<uint32_t>(3) & kMayAskFor) | kPrivateContext);
     if (JQContext::SanitizeFlags(flags, false) != flags) {
         PPrintf(call.errorText, "The combination of flags passed in as options are not valid. Look at SanityCheckConceptionFlags for more information");
         return kArgErr;

@@ -48,8 +48,7 @@ static void UserName(ThisApp&, ValueCell value) { value.PutText(EnvironmentUser(
 
 static bool IsListed(const Gexon* unit)
 {
-    constexpr uint32_t kListedKinds = 1 << 2 | 1 << 4 | 1 << 6 | 1 << 7 | 0x3F << 10;
-    return !unit->IsClone() && uint16_t(unit->Kind()) < 16 && kListedKinds >> unit->Kind() & 1;
+    return !unit->IsClone() && kKQsForReferences.Has(unit->Kind());
 }
 
 template <class Test> static void PutUnits(const ThisApp& app, ValueCell value, Test test)

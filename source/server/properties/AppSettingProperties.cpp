@@ -24,7 +24,7 @@ static void Nothing(ThisApp&, ValueCell) {}
 
 // Context options, in which a set bit means no.
 template <uint32_t kOption> static void ReadOption(ThisApp& app, ValueCell value) { value.PutBool(!(app.GetContext()->Flags() & kOption)); }
-template <uint32_t kOption> static void WriteOption(ThisApp& app, ValueCell value) { app.GetContext()->SetFlag(kOption, !value.IsTrue()); }
+template <uint32_t kOption> static void WriteOption(ThisApp& app, ValueCell value) { app.GetContext()->SetFlag(JQContextFlags(kOption), !value.IsTrue()); }
 
 static void ReadErrorHandler(ThisApp&, ValueCell value) { value.PutPath(gPathDefaultErrorHandlerKQ); }
 

@@ -19,7 +19,7 @@ namespace {
 
 // As GetConPaneDataTD lays them out.
 struct ConPaneTerminal {
-    uint32_t flags;
+    TerminalFlags flags;
     UHandle type;
     LStrHandle name;
 };

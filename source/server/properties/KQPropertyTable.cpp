@@ -44,7 +44,7 @@ static uint32_t ExecSystemOf(const Gexon& unit)
 static uint32_t ExecStateOf(const KQRef& ref, const Gexon& unit)
 {
     constexpr uint32_t kRunsOnTop = 2, kRuns = 3;
-    const uint32_t state = unit.m_execution.GetKQExecState();
+    const KQExecState state = unit.m_execution.GetKQExecState();
     if (!IsInUse(state))
         return state;
     const DataSpace* const own = ref.dataSpaceOverride;
@@ -53,7 +53,7 @@ static uint32_t ExecStateOf(const KQRef& ref, const Gexon& unit)
 
 static uint32_t TypeOf(const Gexon& unit)
 {
-    switch (unit.Kind()) {
+    switch (int32_t(unit.Kind())) {
     case kStandardKQ: return 1;
     case kControlKQ: return 2;
     case kGlobalKQ: return 3;

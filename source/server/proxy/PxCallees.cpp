@@ -162,7 +162,7 @@ void PxCalleeInitCodePtrsProc(DSHeader* header)
 
 static MgErr Prepare(DataSpace* dataSpace)
 {
-    InitDataSpace(dataSpace, 0);
+    InitDataSpace(dataSpace, kInitNewDataSpace);
     CodeInitCodePtrsMsg(dataSpace);
     return CodeSetExecSystemMsg(dataSpace);
 }

@@ -52,7 +52,7 @@ static void Fill(Gexon* unit, Gexon* callee)
     unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, kCacheLine, 0, map.get());
     OrThrow(err);
     unit->m_dstm = map.release();
-    InitDataSpace(unit->m_execution.dataBlock, 0);
+    InitDataSpace(unit->m_execution.dataBlock, kInitNewDataSpace);
     CodeInitCodePtrsMsg(unit->m_execution.dataBlock);
     LinkToCallee(unit, callee);
     OrThrow(CodeSetExecSystemMsg(unit->m_execution.dataBlock));

@@ -74,7 +74,7 @@ static MgErr LoadClassLibrary(const PathRef& path, JQContext* context, int32_t o
 
 static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, UDClassInstPtr* value)
 {
-    const auto existence = FileExistence(FindPlace(*path, nullptr).exists);
+    const FileExistence existence = FindPlace(*path, nullptr).exists;
     if (existence != kFileThere)
         return existence == kNothingThere ? kNotFoundErr : kWrongFileKindErr;
     JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application);

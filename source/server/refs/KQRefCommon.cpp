@@ -6,13 +6,13 @@
 #include "server/refs/Opening.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
+#include "units/KQDisposal.h"
 
 // -- Whether the unit may be opened
 
 static bool IsRefKind(const Gexon* unit)
 {
-    constexpr uint32_t kKinds = 1 << kStandardKQ | 1 << kGlobalKQ | 1 << kControlKQ | 1 << 7 | 0x3F << kSubSystemKQ;
-    return (uint16_t(unit->Kind()) < kKQKinds && kKinds >> unit->Kind() & 1) || unit->IsClone();
+    return kKQsForReferences.Has(unit->Kind()) || unit->IsClone();
 }
 
 static bool IsOpenTo(const Gexon* unit, KQRefOptions options)
@@ -77,7 +77,7 @@ static MgErr Open(Gexon* unit, const KQRefRequest& request, KqroFlags access, KQ
     KQRef* ref = nullptr;
     const KQRefOptions options = request.options | (request.options & kKQRefThisKQ ? kKQRefUncounted : kKQRefPlain);
     if (const MgErr err = NewKQRefObj(unit, unit->GetContext()->GetImportedHandle(), RecordFlags(options, access), options, &ref)) {
-        unit->Close(1);
+        unit->Close(kPurges);
         return err;
     }
     if (options & kKQRefThisKQ)
@@ -104,7 +104,7 @@ MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** out)
         return CheckOpening(unit, isTyped || options & kKQRefOwnChoiceOfDS, options, access);
     });
     if (err) {
-        unit->Close(1);
+        unit->Close(kPurges);
         return err;
     }
     if (options & kKQRefThisKQ && unit->m_clientRefs.own) {

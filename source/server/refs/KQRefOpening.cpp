@@ -12,7 +12,7 @@
 static bool LeadsToCalls(const LinkRef* ref)
 {
     constexpr uint32_t kBSVRCalls = 1 << 28;
-    return ref->Is(kCallRef) || (ref->Is(kStaticRef) && ref->HasFlags(kBSVRCalls));
+    return ref->Is(kCallRef) || (ref->Is(kStaticRef) && ref->HasFlags(LinkRefFlag(kBSVRCalls)));
 }
 
 static bool GoesOnBelow(const LinkRef* ref)

@@ -81,9 +81,9 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
     if (!posts)
         unit->Purge(0, noPrompt);
     else if (noPrompt)
-        unit->Close(1);
+        unit->Close(kPurges);
     else
-        PostPurgeKQ(unit, 1);
+        PostPurgeKQ(unit, kPurges);
 }
 
 // True for the first one who comes.

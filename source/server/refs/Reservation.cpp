@@ -37,7 +37,7 @@ static bool HasCallRecord(const Gexon* unit)
 static MgErr CheckReservation(const KQRef* ref)
 {
     const Gexon* const unit = ref->targetKQ;
-    const uint32_t state = unit->m_execution.GetKQExecState();
+    const KQExecState state = unit->m_execution.GetKQExecState();
     if (!IsRunnableKQType(unit->Kind()))
         return kWrongKQKindErr;
     if (KQHasRefsInXReservation(unit, kKQRefHeld))

@@ -156,7 +156,7 @@ static MgErr CheckRun(const KQRef* ref, const Gexon* unit)
 
 static MgErr Start(const KQRef* ref, Gexon* unit, bool retriesSuspended)
 {
-    const MgErr err = ContextRunKQ(unit, retriesSuspended, 1, 0);
+    const MgErr err = ContextRunKQ(unit, retriesSuspended, true, 0);
     return err == kWrongStateErr && ref->kqroFlags & kKqroStaysOnRelease ? kStaticCallUsesItErr : err;
 }
 

@@ -42,7 +42,7 @@ using Source = std::optional<std::string>;
 static std::string_view ViewOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 static std::string_view ViewOf(ConstPStr text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
 
-static std::string_view SourceView(int32_t kind, const void* source)
+static std::string_view SourceView(ErrorSourceKind kind, const void* source)
 {
     switch (source ? kind : 0) {
     case kErrSourceLStr: return ViewOf(static_cast<LStrHandle>(const_cast<void*>(source)));
@@ -122,7 +122,7 @@ template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t stat
     return err ? err : storing;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source,
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, ErrorSourceKind sourceKind, const void* source,
                                     LStrHandle appendInfo, DSHeader* header, int32_t extra)
 {
     return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, extra);
@@ -157,7 +157,7 @@ int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* 
     return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nodeName)}, 0) != kNoErr;
 }
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source, DSHeader* header,
+MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
                       int32_t extra)
 {
     return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, extra);
@@ -260,7 +260,7 @@ static std::string BothNames(const std::string& user, const std::string& data, i
     return data.empty() || data == user ? shown : shown + "\n[" + data + "]";
 }
 
-MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, int32_t mode)
+MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, DiagramNameMode mode)
 {
     constexpr _ResourceType kUserNames = MakeQuadChar("STR#"), kDataNames = MakeQuadChar("DNm#");
     name[0] = 0;

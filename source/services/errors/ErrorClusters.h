@@ -23,9 +23,9 @@ enum ErrorSourceKind : int32_t {  // what the source argument points to; of othe
 // reported. The only error is that of a source text without memory: status and code are set then, too.
 extern "C" {
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source, DSHeader* header,
+MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
                       int32_t extra);
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t sourceKind, const void* source,
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, ErrorSourceKind sourceKind, const void* source,
                                     LStrHandle appendInfo, DSHeader* header, int32_t extra);
 
 // The source is the first text of a list of the application.
@@ -55,7 +55,7 @@ extern constinit std::atomic<const DSHeader*> gErrorHandlerCall;
 
 // The name of a node: that of its data, which a diagram shows only to its author, or that for the user.
 enum DiagramNameMode : int32_t { kDataName = 0, kUserName = 1, kBothNames = 2 };
-MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, int32_t mode);
+MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, DiagramNameMode mode);
 
 // Source texts mark what follows: 0 "", 1 "<ERR>", 2 "<APPEND>", 3 "<OBJ>". An index outside counts as the nearest.
 const char* GetErrorStringTag(int32_t index);

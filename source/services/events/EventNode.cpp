@@ -33,7 +33,7 @@ MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t
 }
 
 int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
-                              uint32_t* source, uint32_t* flags, uint32_t* ref)
+                              EventSource* source, uint32_t* flags, uint32_t* ref)
 {
     int32_t winner = 0;
     PeekedEvent oldest = gEventOracle.Peek(*queue);

@@ -2,11 +2,13 @@
 // of a registration, and the case that handles the event; then it gives the event back.
 #pragma once
 #include "services/events/EventRegistrations.h"
+#include "services/events/FiredEvent.h"
 
 struct EventCase {
     int32_t result;               // what the program knows the case by
     uint32_t ofCode[2];
-    uint32_t source, type, flags;
+    EventSource source;
+    uint32_t type, flags;
     uint32_t panelItem;
     uint32_t ofCodeToo;
     uint32_t key;                 // 0: its events come from the panel, else from a registration
@@ -32,7 +34,7 @@ extern "C" {
 MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t* queueInHand, int32_t begins);
 // From 1, the registration whose queue has the oldest event; 0: the node's own queue, or there is none. The queue goes to *queue.
 int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* registrations, DynEventRegHandle* registration, uint32_t* type,
-                              uint32_t* source, uint32_t* flags, uint32_t* ref);
+                              EventSource* source, uint32_t* flags, uint32_t* ref);
 // The case's result. The event stays in the queue until EventNodeDoneProcessing, also when no case handles it (kNoEventYetErr, as for
 // an empty queue whose time has not run out). Without a timer, an empty queue has timed out.
 int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queue, void** data, uint32_t key, uint32_t timer);

@@ -15,7 +15,7 @@
 
 constinit EventOracle gEventOracle;
 
-bool IsUDRefnumEventSource(uint32_t source) { return IsRCGenDAZuKind(int16_t(source)); }
+bool IsUDRefnumEventSource(uint32_t source) { return IsRCGenDAZuKind(RefnumKind(int16_t(source))); }
 
 // -- Start and end
 

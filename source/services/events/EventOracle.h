@@ -22,7 +22,7 @@ struct EventRegistration {
 
 // The oldest event of a queue. One of type 0 stands for none.
 struct PeekedEvent {
-    EventKind kind{0, 0, 1};
+    EventKind kind{kPanelEvents, 0, 1};
     uint32_t time = 0;
     uint32_t ref = ~0u;
     bool IsNone() const { return !kind.type; }

@@ -1,18 +1,22 @@
 // What a running program registers for, by refnums that it names. Behind the refnum of such a registration lies a queue of its
 // own, which event structures read; or its events call units.
 #pragma once
+#include "core/Flags.h"
 #include "core/Types.h"
 #include "exec/dataspace/DSHeader.h"
 #include <vector>
 
 struct RefObject;
 
+enum DynEventFlags : uint32_t { kDynEventPlain = 0, kCallsUnit = 2 };
+FLAGS(DynEventFlags)
+
 // Compiled code fills one for each event that it wants.
 struct DynEventEntry {
     uint32_t eventCode = 0;          // the lower 29 bits are the type
     uint32_t eventSource = 0;
     uint32_t eventFlags = 0;
-    uint32_t flags = 0;              // DynEventFlags
+    DynEventFlags flags = kDynEventPlain;
     const DSTM* map = nullptr;       // of the code that registers, for the two types
     int32_t refType = 0;             // above 0: that of the value below
     void* reservedA = nullptr;
@@ -26,7 +30,6 @@ struct DynEventEntry {
     void* extra = nullptr;           // a block of DSNewPtr, which ends with the registration
     const char* name = nullptr;      // as refs
 };
-enum DynEventFlags : uint32_t { kCallsUnit = 2 };
 
 struct DynEventRegInfo {
     uint32_t queue;

@@ -15,7 +15,7 @@ static struct : INotifierEvents {
 
 INotifierEvents* GetNotifierEvents() { return &gNotifierEvents; }
 
-bool CreateAndOccurEvent(uint32_t time, uint32_t source, uint32_t type, void* data, uint32_t session, const TDRCluster& dataType, const RefObject* object)
+bool CreateAndOccurEvent(uint32_t time, EventSource source, uint32_t type, void* data, uint32_t session, const TDRCluster& dataType, const RefObject* object)
 {
     GenClassEventD event;
     event.m_eSource = source;

@@ -14,7 +14,7 @@ constexpr uint32_t kTimeoutEvent = 0x40000001;
 
 // What receivers ask for.
 struct EventKind {
-    uint32_t source;
+    EventSource source;
     uint32_t type;
     uint32_t flags;
     friend auto operator<=>(const EventKind&, const EventKind&) = default;
@@ -31,7 +31,7 @@ struct EventData {
     uint32_t m_cbarg = 0;
     uint32_t sequenceNumber = 0;
     uint32_t reservedB = 0;
-    uint32_t m_eSource = 0;
+    EventSource m_eSource = kPanelEvents;
     uint32_t m_eType = 0;
     uint32_t time = 0;    // when it was fired, on the MilliSecs clock
     uint32_t m_ref = 0;   // of the object that fired it

@@ -35,7 +35,7 @@ static MgErr CheckSources(const EventKind& kind, const WantedRefs& refs)
 static MgErr ReadEntry(const DynEventEntry& entry, Wish* wish)
 {
     const TDR type = TypeOf(entry.map, entry.refType, 1);
-    wish->kind = {entry.eventSource, entry.eventCode, entry.eventFlags};
+    wish->kind = {EventSource(entry.eventSource), entry.eventCode, entry.eventFlags};
     if (entry.name)
         wish->name = entry.name;
     if (type)

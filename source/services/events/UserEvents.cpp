@@ -64,7 +64,7 @@ MgErr UserEventDestroy(void*, uint32_t refnum)
 
 // -- Sending
 
-void OccurValueEvent(uint32_t source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t time)
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t time)
 {
     UserEventFiredD data;
     data.m_eSource = source;

@@ -17,7 +17,7 @@ MgErr PostJQUserEvent(uint32_t refnum, const void* value);
 }
 
 // Fires an event of such a source; takes over the value, a block of DSNewPtr.
-void OccurValueEvent(uint32_t source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t time);
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t time);
 
 [[nodiscard]] MgErr InitUserEvents();  // kMemErr
 void UninitUserEvents();

@@ -34,6 +34,7 @@ MgErr CollectRefs(const TDR& type, const void* value, WantedRefs* refs)
     case kTCArray: return CollectOfArray(TDRArray(type), value, refs);
     case kTCRefnum: refs->push_back(*static_cast<const uint32_t*>(value)); return kNoErr;
     case kTCNone: refs->push_back(uint32_t(uintptr_t(value))); return kNoErr;
+    default: break;
     }
     if (type.GetTypeCode() == kTCArrayInterface)
         DBG_REPORT(kDWarnInternal, "DynEventRegAux : array interface not handled");

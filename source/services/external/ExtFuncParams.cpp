@@ -10,8 +10,8 @@ constexpr uint8_t kGuardByte = 0xA5;
 constexpr int32_t kNarrowSize = 4, kWideSize = 8;
 
 static int32_t GuardLength(int32_t elemSize) { return std::max(elemSize, 8); }
-static bool IsText(int32_t kind) { return kind == kParamCStr || kind == kParamPStr; }
-static bool IsWideArray(int32_t kind) { return kind == kParamArrayData || kind == kParamArrayHandle || kind == kParamArrayInterface; }
+static bool IsText(ExtFuncParamKind kind) { return kind == kParamCStr || kind == kParamPStr; }
+static bool IsWideArray(ExtFuncParamKind kind) { return kind == kParamArrayData || kind == kParamArrayHandle || kind == kParamArrayInterface; }
 static int32_t FirstWord(UHandle data) { return data && *data ? *reinterpret_cast<const int32_t*>(*data) : 0; }
 
 static int32_t CountOf(UHandle data, int32_t dims)
@@ -34,7 +34,7 @@ namespace {
 // How the elements lie in the buffer.
 struct Buffer {
     int32_t headerBytes, elemSize, total;
-    int32_t flags;
+    ExtFuncParamFlags flags;
 
     int32_t Stride() const { return flags & kParamNarrow ? kNarrowSize : elemSize; }
     int64_t Size() const
@@ -69,7 +69,7 @@ static void Widen(const uint8_t* narrow, uint8_t* wide, int32_t count, bool isSi
     }
 }
 
-static void PutText(const uint8_t* text, int32_t count, uint8_t* to, int32_t kind)
+static void PutText(const uint8_t* text, int32_t count, uint8_t* to, ExtFuncParamKind kind)
 {
     if (kind == kParamPStr)
         *to++ = uint8_t(count = std::min(count, 255));
@@ -81,7 +81,7 @@ static void PutText(const uint8_t* text, int32_t count, uint8_t* to, int32_t kin
 
 // -- Outputs
 
-static MgErr WidenReturned(void* target, int32_t dims, int32_t headerBytes, int32_t kind, int32_t flags)
+static MgErr WidenReturned(void* target, int32_t dims, int32_t headerBytes, ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     if (kind == kParamI64 || kind == kParamU64) {
         Widen(static_cast<uint8_t*>(target) + kNarrowSize, static_cast<uint8_t*>(target), 1, kind == kParamI64);
@@ -103,7 +103,7 @@ static MgErr WidenReturned(void* target, int32_t dims, int32_t headerBytes, int3
     return kNoErr;
 }
 
-MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCount, int32_t headerBytes, int32_t elemSize, int32_t kind, int32_t flags)
+MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCount, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     if (flags & kParamReturned)
         return WidenReturned(target, minCount, headerBytes, kind, flags);
@@ -126,7 +126,7 @@ MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCount, in
 
 // -- Inputs
 
-MgErr ExtFuncParamSrcGuardWrapper(UHandle source, UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, int32_t kind, int32_t flags)
+MgErr ExtFuncParamSrcGuardWrapper(UHandle source, UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     const bool isText = IsText(kind);
     const bool hasSource = source && *source;
@@ -167,7 +167,7 @@ MgErr ExtFuncParamCheckGuardWrapper(UHandle* target, int32_t, int32_t headerByte
     return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : kNoErr;
 }
 
-MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, int32_t kind)
+MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind)
 {
     if (!target || !*target || !**target)
         return kNoErr;

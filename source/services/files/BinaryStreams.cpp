@@ -17,7 +17,7 @@
 // 0: it is none, or it doesn't lie in files as it does in memory, but for the order of its bytes.
 static uint32_t SizeOfNumber(const TDR& type, const void* data)
 {
-    const int32_t code = type && data ? type.GetTDImpPtr()->GetTypeCode() : 0;
+    const TDTypeCode code = type && data ? type.GetTDImpPtr()->GetTypeCode() : kTCVoid;
     return code >= kTCInt8 && code <= kTCFloat64 ? uint32_t(NumSize(code)) : 0;
 }
 
@@ -97,7 +97,7 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
     return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
 }
 
-MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags,
+MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, WriteBinaryFlags flags,
                     int32_t byteOrder)
 {
     const TDR& type = TypeAt(map, typeIndex);

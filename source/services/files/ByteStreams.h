@@ -3,6 +3,7 @@
 //
 // kEndOfFileErr: there was less than the program asked for; it has what there was. Other errors leave empty data.
 #pragma once
+#include "core/Flags.h"
 #include "services/files/FileOpening.h"
 
 // Strings and arrays of them, one a line.
@@ -15,8 +16,9 @@ MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t l
                  int32_t typeIndex, int32_t countTypeIndex, uint32_t* refnumOut, const DSHeader* dataSpace);
 
 // Flattened data. The byte order is what EndianizerFromSelector knows.
-enum WriteBinaryFlags : int32_t { kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written
-MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags,
+enum WriteBinaryFlags : int32_t { kWritePlain = 0, kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written
+FLAGS(WriteBinaryFlags)
+MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, WriteBinaryFlags flags,
                     int32_t byteOrder);
 // Counts are one number, or a cluster with one for each dimension. Null: one datum. Without a type of the data they are
 // characters, which go into a string as they are; null: one.

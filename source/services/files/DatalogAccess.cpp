@@ -207,7 +207,7 @@ static MgErr MakeConverted(const UsedFile& from, const JQContext* context, Recor
     return err ? err : converted.Finish();
 }
 
-MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context)
+MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, const JQContext* context)
 {
     const UsedFile from(refnum);
     if (!from || !from->records.type)

@@ -171,7 +171,7 @@ static MgErr PlaceOfRecord(const UsedFile& file, uint32_t record, DatalogHeader*
     return err;
 }
 
-MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode)
+MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, FileSeekMode mode)
 {
     DatalogHeader header;
     if (const MgErr err = file->records.type ? ReadDatalogHeader(file->file, &header) : kNoDatalogErr)

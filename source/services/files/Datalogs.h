@@ -65,7 +65,7 @@ private:
 
 // The record at that distance from the start, the end or the current one becomes the current one. kEndOfFileErr: it would lie
 // outside, and the nearest end was taken.
-[[nodiscard]] MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, int32_t mode);  // a FileSeekMode
+[[nodiscard]] MgErr SeekDatalogRecord(const UsedFile& file, int64_t distance, FileSeekMode mode);
 
 // A power cut can leave the header on the disk without the last records. How many there are, and where they end; for a file that is
 // damaged otherwise as many as the header says.
@@ -82,7 +82,7 @@ struct WholeRecords {
 [[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,
                                          DatalogHeader* header);
 // A new file of the present version takes the old one's place, and its refnum.
-[[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, int32_t deny, const JQContext* context);
+[[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, const JQContext* context);
 
 // For programs. Types are places in the map: the first is that of the refnum.
 MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, int32_t dataTypeIndex, const void* data);  // one or an array

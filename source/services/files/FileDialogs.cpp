@@ -10,9 +10,9 @@ int32_t FPDialogEventProc(void* block)
 }
 
 // What is there already may not serve the purpose.
-static MgErr CheckStartPath(int32_t mode, ConstPath path)
+static MgErr CheckStartPath(FileDialogMode mode, ConstPath path)
 {
-    const int32_t existence = FExists(path);
+    const FileExistence existence = FExists(path);
     switch (mode) {
     case kDialogNewFileHere:
     case kDialogNewFolderHere: return existence == kFileThere ? kCancelledErr : kNoErr;

@@ -3,11 +3,13 @@
 #include "exec/posted/ExecPostedProc.h"
 #include "files/paths/PathRef.h"
 
+enum FileDialogMode : int32_t;
+
 struct FileDialogPB {
     uint32_t occurrence, resumption;
     QElement* clump;
     ExecPostedProcRec* record;
-    int32_t mode;
+    FileDialogMode mode;
     Path startPath;  // null: none
     Path outPath;    // the answer
     Path inPath;

@@ -134,7 +134,7 @@ constexpr int32_t kTimeTextSize = 128;
 MgErr DateLStr(LStrHandle* text, uint32_t seconds, int32_t format)
 {
     char buffer[kTimeTextSize] = {};
-    DateCStringInto(seconds, std::clamp(format, int32_t(0), int32_t(2)), buffer);
+    DateCStringInto(seconds, DateStyle(std::clamp(format, int32_t(0), int32_t(2))), buffer);
     return SetLStrHandleText(text, buffer, int32_t(std::strlen(buffer)));
 }
 

@@ -24,13 +24,13 @@ static void SetCleanup(uint32_t refnum, CleanupMode mode)
 
 MgErr CheckPath(ConstPath path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
 
-MgErr CreateFileWithRefNum(ConstPath path, int32_t access, int32_t deny, const TDR& recordType, bool always, uint32_t* refnum)
+MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordType, bool always, uint32_t* refnum)
 {
     *refnum = 0;
-    if (deny < 0 || deny > kFMDenyNone)
+    if (deny < kFMDenyAll || deny > kFMDenyNone)
         return kArgErr;
     File file = nullptr;
-    const int32_t mode = recordType ? int32_t(kFMReadWrite) : access;  // its header is written and read
+    const FileOpenMode mode = recordType ? kFMReadWrite : access;  // its header is written and read
     const auto create = always ? FCreateAlways : FCreate;
     if (const MgErr err = create(&file, path, FGetDefPerm(0666), FileOpenMode(mode), FileDenyMode(deny), nullptr))
         return err;
@@ -49,14 +49,14 @@ struct OpenedFile {
     uint32_t refnum = 0;
 };
 
-static bool OpensExisting(ConstPath path, int32_t operation)
+static bool OpensExisting(ConstPath path, FileOperation operation)
 {
     return operation == kOpenFile || (operation == kOpenOrCreateFile && FExists(path) != kNothingThere);
 }
 
-static MgErr OpenFileByOperation(ConstPath path, int32_t operation, int32_t access, int32_t deny, const TDR& recordType, OpenedFile* out)
+static MgErr OpenFileByOperation(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, const TDR& recordType, OpenedFile* out)
 {
-    const int32_t existence = FExists(path);
+    const FileExistence existence = FExists(path);
     if (existence == kFolderThere)
         return kWrongFileKindErr;
     switch (operation) {
@@ -80,7 +80,7 @@ static MgErr OpenFileByOperation(ConstPath path, int32_t operation, int32_t acce
     }
 }
 
-static MgErr GiveRefnum(ConstPath path, int32_t access, const RecordFormat& records, OpenedFile* opened)
+static MgErr GiveRefnum(ConstPath path, FileOpenMode access, const RecordFormat& records, OpenedFile* opened)
 {
     if (!opened->file)
         return kNoErr;
@@ -90,7 +90,7 @@ static MgErr GiveRefnum(ConstPath path, int32_t access, const RecordFormat& reco
     return err;
 }
 
-MgErr FPOpenFilePrim(ConstPath path, int32_t operation, int32_t access, uint32_t* refnum, int32_t unbuffered)
+MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, uint32_t* refnum, int32_t unbuffered)
 {
     if (refnum)
         *refnum = 0;
@@ -100,9 +100,9 @@ MgErr FPOpenFilePrim(ConstPath path, int32_t operation, int32_t access, uint32_t
     if (access > 7)
         return kArgErr;
     OpenedFile opened;
-    MgErr err = OpenFileByOperation(path, uint16_t(operation), access, kFMDenyNone, TDR(), &opened);
+    MgErr err = OpenFileByOperation(path, operation, FileOpenMode(access), kFMDenyNone, TDR(), &opened);
     if (!err)
-        err = GiveRefnum(path, access, {}, &opened);
+        err = GiveRefnum(path, FileOpenMode(access), {}, &opened);
     if (err || !opened.refnum)
         return err;
     if (!refnum)
@@ -114,7 +114,7 @@ MgErr FPOpenFilePrim(ConstPath path, int32_t operation, int32_t access, uint32_t
 
 // -- With datalogs
 
-static MgErr ConvertDatalog(uint32_t* refnum, int32_t deny, const DSHeader* dataSpace)
+static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, const DSHeader* dataSpace)
 {
     const MgErr err = CodeOf([&] { return UpgradeDatalogFile(*refnum, deny, ContextOf(dataSpace)); });
     if (err)
@@ -124,11 +124,11 @@ static MgErr ConvertDatalog(uint32_t* refnum, int32_t deny, const DSHeader* data
     return err;
 }
 
-MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
+MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
                int32_t convert, const DSHeader* dataSpace)
 {
-    access = uint16_t(access);
-    deny = uint16_t(deny);
+    access = access;
+    deny = deny;
     if (!refnum)
         return kArgErr;
     if (convert)
@@ -139,12 +139,12 @@ MgErr RTFPOpen(ConstPath path, int32_t operation, int32_t access, int32_t deny, 
     const TDR type = TypeAt(map, typeIndex);
     if (access > 7 || deny > kFMDenyNone)
         return kArgErr;
-    if (type && (access & 3) == kFMTruncate && OpensExisting(path, uint16_t(operation)))
+    if (type && (access & 3) == kFMTruncate && OpensExisting(path, operation))
         return kArgErr;  // nothing would be left of the datalog
     if (type && (access & 3) >= kFMWriteOnly)
-        access &= ~3;  // its header is read
+        access = FileOpenMode(access & ~3);  // its header is read
     OpenedFile opened;
-    MgErr err = OpenFileByOperation(path, uint16_t(operation), access, deny, type, &opened);
+    MgErr err = OpenFileByOperation(path, operation, access, deny, type, &opened);
     if (err)
         return err;
     RecordFormat records{type};
@@ -187,10 +187,10 @@ MgErr RTFPClose(uint32_t refnum)
     return FPClose(refnum);
 }
 
-static MgErr Reopen(const UsedFile& old, int64_t position, int32_t deny, File* file)
+static MgErr Reopen(const UsedFile& old, int64_t position, FileDenyMode deny, File* file)
 {
-    const int32_t access = (old->access & 3) == kFMTruncate ? int32_t(kFMWriteOnly) : old->access;  // it was emptied when it was opened
-    if (const MgErr err = FMOpen(file, &old->path, FileOpenMode(access), FileDenyMode(deny)))
+    const FileOpenMode access = (old->access & 3) == kFMTruncate ? kFMWriteOnly : old->access;  // it was emptied when it was opened
+    if (const MgErr err = FMOpen(file, &old->path, access, deny))
         return err;
     const MgErr err = FMSeek64(*file, position, kFMFromStart);
     if (err)
@@ -198,9 +198,9 @@ static MgErr Reopen(const UsedFile& old, int64_t position, int32_t deny, File* f
     return err;
 }
 
-MgErr FPDenyAccess(uint32_t refnum, int32_t deny)
+MgErr FPDenyAccess(uint32_t refnum, FileDenyMode deny)
 {
-    deny = uint16_t(deny);
+    deny = deny;
     if (deny > kFMDenyNone)
         return kArgErr;
     const UsedFile old(refnum);

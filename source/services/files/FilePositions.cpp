@@ -4,18 +4,18 @@
 #include "services/files/FileArgument.h"
 #include <algorithm>
 
-static int32_t SeekModeOf(int32_t mode) { return mode + 1; }  // ORDER FileSeekMode
+static FileSeekMode SeekModeOf(int32_t mode) { return FileSeekMode(mode + 1); }  // ORDER FileSeekMode
 static_assert(kPositionFromCurrent + 1 == int32_t(kFMFromCurrent) && kPositionFromEnd + 1 == int32_t(kFMFromEnd));
-static bool IsMode(int32_t mode) { return mode >= kPositionFromStart && mode <= kPositionFromCurrent; }
+static bool IsMode(FilePositionMode mode) { return mode >= kPositionFromStart && mode <= kPositionFromCurrent; }
 
-static MgErr BaseOf(File file, int32_t mode, int64_t* base)
+static MgErr BaseOf(File file, FilePositionMode mode, int64_t* base)
 {
     *base = 0;
     return mode == kPositionFromStart ? kNoErr : mode == kPositionFromEnd ? FGetEOF64(file, base) : FMTell64(file, base);
 }
 
 // Behind the end there is nothing: the file stays where it is.
-static MgErr MoveTo(File file, int32_t mode, int64_t distance)
+static MgErr MoveTo(File file, FilePositionMode mode, int64_t distance)
 {
     int64_t former, base, target;
     MgErr err = FMTell64(file, &former);
@@ -32,7 +32,7 @@ static MgErr MoveTo(File file, int32_t mode, int64_t distance)
     return err;
 }
 
-static MgErr Seek(const UsedFile& file, bool isDatalog, int32_t mode, int64_t distance, int64_t* position, bool report)
+static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, int64_t distance, int64_t* position, bool report)
 {
     if (report) {
         *position = isDatalog ? file->currentRecord : 0;
@@ -46,9 +46,9 @@ static MgErr Seek(const UsedFile& file, bool isDatalog, int32_t mode, int64_t di
     return err;
 }
 
-MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, const int64_t* offset, int64_t* position, int32_t report)
+MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, const int64_t* offset, int64_t* position, int32_t report)
 {
-    mode = int16_t(mode);
+    mode = mode;
     const UsedFile file(refnum);
     if (!file || !IsMode(mode) || (!position && !offset))
         return kArgErr;
@@ -60,7 +60,7 @@ MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, 
 
 // -- Sizes
 
-static MgErr SetSize(File file, int32_t mode, int64_t distance)
+static MgErr SetSize(File file, FilePositionMode mode, int64_t distance)
 {
     const FileHolder turn(file->Lock());
     int64_t size;
@@ -79,9 +79,9 @@ static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)
     return err;
 }
 
-MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, int32_t set, int32_t* size32, int64_t* size64)
+MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, int32_t set, int32_t* size32, int64_t* size64)
 {
-    mode = int16_t(mode);
+    mode = mode;
     const UsedFile file(refnum);
     const bool isDatalog = TypeAt(map, typeIndex).IsDataLogFileRefType();
     MgErr err = file && IsMode(mode) ? kNoErr : kArgErr;
@@ -100,7 +100,7 @@ MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, int32_t mode, i
 }
 
 // Who may not write a file can ask for its size all the same.
-static int32_t AccessTo(uintptr_t file, int32_t isPath)
+static FileOpenMode AccessTo(uintptr_t file, int32_t isPath)
 {
     File probe = nullptr;
     if (!isPath || FMOpen(&probe, reinterpret_cast<ConstPath>(file), kFMReadWrite, kFMDenyNone))
@@ -109,7 +109,7 @@ static int32_t AccessTo(uintptr_t file, int32_t isPath)
     return kFMReadWrite;
 }
 
-MgErr FPGetOrSetFileSize(uintptr_t file, int32_t isPath, const DSTM* map, int32_t typeIndex, int32_t mode, int32_t set, int64_t* size64,
+MgErr FPGetOrSetFileSize(uintptr_t file, int32_t isPath, const DSTM* map, int32_t typeIndex, FilePositionMode mode, int32_t set, int64_t* size64,
                          uint32_t* refnumOut)
 {
     FileArgument to(file, isPath, kOpenFile, AccessTo(file, isPath), refnumOut);

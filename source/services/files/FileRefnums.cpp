@@ -44,7 +44,7 @@ FlattenBuffer::~FlattenBuffer()
 // wanted.
 class FileRecords {
 public:
-    static FileRefNumInfo* Make(ConstPath path, File file, int32_t access, const RecordFormat& records, uint32_t currentRecord)
+    static FileRefNumInfo* Make(ConstPath path, File file, FileOpenMode access, const RecordFormat& records, uint32_t currentRecord)
     {
         FileRefNumInfo* const info = Take();
         if (!info)
@@ -138,7 +138,7 @@ UsedFile::~UsedFile()
         (void)FileRecords::Leave(m_info);  // who closed the refnum has had his answer
 }
 
-MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, int32_t access, const RecordFormat& records)
+MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, FileOpenMode access, const RecordFormat& records)
 {
     *refnum = 0;
     FileRefNumInfo* const info = FileRecords::Make(path, file, access, records, 0);
@@ -193,7 +193,7 @@ MgErr ExchangeFile(uint32_t refnum, File file, const RecordFormat& records, uint
     return kNoErr;
 }
 
-MgErr FNewRefNum(ConstPath path, File file, uint32_t* refnum) { return refnum ? NewFileRefNum(path, file, refnum, 0, {}) : kArgErr; }
+MgErr FNewRefNum(ConstPath path, File file, uint32_t* refnum) { return refnum ? NewFileRefNum(path, file, refnum, kFMReadWrite, {}) : kArgErr; }
 
 MgErr FDisposeRefNum(uint32_t refnum)
 {

@@ -17,7 +17,7 @@ struct RecordFormat {
 struct FileRefNumInfo {
     PathRef path;  // the first member: the record serves as the file's Path
     File file = nullptr;
-    int32_t access = 0;  // 0 to 7: a FileOpenMode, and 4 for a file without a buffer
+    FileOpenMode access = kFMReadWrite;  // 0 to 7: a FileOpenMode, and 4 for a file without a buffer
     RecordFormat records;
     uint32_t currentRecord = 0;
     FileId id;  // of a datalog
@@ -56,7 +56,7 @@ int32_t FIsARefNum(uint32_t refnum);
 
 }
 
-[[nodiscard]] MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, int32_t access, const RecordFormat& records);
+[[nodiscard]] MgErr NewFileRefNum(ConstPath path, File file, uint32_t* refnum, FileOpenMode access, const RecordFormat& records);
 // Ends the refnum and closes its file. kArgErr: no such refnum; kIOErr: not all could be written.
 MgErr CloseFileRefNum(uint32_t refnum);
 // The refnum stands for another stream from now on, and the old one is closed. After an error nothing has changed.

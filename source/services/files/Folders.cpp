@@ -68,7 +68,7 @@ static MgErr ListFolderInto(ConstPath folder, LStrHandle pattern, const TDR& typ
 {
     if (!FIsAbsPath(folder))
         return folder ? kNotAbsolutePathErr : kNotFoundErr;
-    const int32_t existence = FExists(folder);
+    const FileExistence existence = FExists(folder);
     if (existence == kNothingThere)
         return kNotFoundErr;
     uint8_t patternText[256] = {};

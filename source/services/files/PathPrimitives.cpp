@@ -99,7 +99,7 @@ MgErr FPArrToPath(LStrArrayHandle names, int32_t relative, Path path)
     return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative, path); }), path) : kArgErr;
 }
 
-MgErr FPPathType(ConstPath path, int32_t* type)
+MgErr FPPathType(ConstPath path, PathCode* type)
 {
     if (!type)
         return kArgErr;

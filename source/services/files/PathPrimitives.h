@@ -13,7 +13,7 @@ void FPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names);  // 
 void FArrToPath(LStrArrayHandle names, int32_t relative, Path path);
 MgErr FPPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names);
 MgErr FPArrToPath(LStrArrayHandle names, int32_t relative, Path path);  // kArgErr: it leads above the root
-MgErr FPPathType(ConstPath path, int32_t* type);                        // as FGetPathType; a path to another computer is an absolute one
+MgErr FPPathType(ConstPath path, PathCode* type);                       // as FGetPathType; a path to another computer is an absolute one
 
 MgErr FPKQLib(Path path);
 MgErr FPTmpDir(Path path);

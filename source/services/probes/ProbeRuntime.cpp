@@ -17,7 +17,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
     void DisposeAfterProbeFields(DataSpace* dataSpace) override { ::DisposeAfterProbeFields(dataSpace); }
     int32_t NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t flags) override
     {
-        return ::NodeProbeUpdate(first, count, dataSpace, clump, flags);
+        return ::NodeProbeUpdate(first, count, dataSpace, clump, ProbeFlags(flags));
     }
     int32_t IsSmartProbe(const Gexon* unit) override { return ::IsSmartProbe(unit); }
     int32_t GetProbedSignal(const Gexon* unit) override { return unit->m_probe.signal; }

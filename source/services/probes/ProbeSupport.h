@@ -1,5 +1,6 @@
 // Probes on the wires of running units: units that show what flows there. A diagram numbers its wires, the signals, from 1.
 #pragma once
+#include "core/Flags.h"
 #include "core/MgErr.h"
 
 class DataSpace;
@@ -9,6 +10,7 @@ struct DSHeader;
 struct KQParamTable;
 
 enum ProbeFlags : uint8_t { kHasProbes = 1, kKeepsValues = 2 };  // of a node
+FLAGS(ProbeFlags)
 
 // Of a probe that is called with more than the value: the terminals of its value, and of its answer whether to stop there.
 int32_t GetProbeBreakParmIdx(const KQParamTable* table);

@@ -122,7 +122,7 @@ public:
     {
     }
 
-    bool Show(uint8_t flags)
+    bool Show(ProbeFlags flags)
     {
         boost::container::small_vector<Gexon*, 4> standard;
         bool hasSmartProbes = false;
@@ -197,7 +197,7 @@ private:
 }  // namespace
 
 // Without memory the clump goes on without its probes.
-bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, uint8_t flags)
+bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
 {
     bool waits = false;
     if (first > 0 && count > 0)

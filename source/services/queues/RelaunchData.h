@@ -11,8 +11,10 @@
 #include "exec/systems/QElement.h"
 #include <cstddef>
 
+enum RelaunchState : int32_t;
+
 struct RelaunchData {
-    int32_t state;                // kWaiting or kRelaunched
+    RelaunchState state;          // kWaiting or kRelaunched
     uint32_t occurrence;          // for the time-out; also the waiter's number on every list
     uint32_t handler;             // calls the time-out routine that the node names, with this record
     QElement* clump;            // the clump; null: there is nothing to run

@@ -15,7 +15,7 @@ enum DataRefLockState : int32_t { kRefLocked = 0, kRefRequested = 1, kRefNotLock
 
 struct DataRefLockRec {
     uint32_t refnum;
-    int32_t state;
+    DataRefLockState state;
     void** data;            // through which the node reaches the value; null: it doesn't
     void* fallback;         // the node's own value of the type, for when there is no lock
     ErrorIOClust* error;    // null: nobody wants to know

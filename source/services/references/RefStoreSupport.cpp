@@ -38,14 +38,14 @@ public:
     struct Call {
         uint32_t* reference;
         LStrHandle *name, *data;
-        uint32_t* flags;
+        RefStoreFlags* flags;
         uint32_t occurrence;
         RefStoreReferences*** references;
         RefStoreObjectInfo* info;
         std::string message{};
 
-        bool Has(uint32_t flag) const { return *flags & flag; }
-        void Answer(uint32_t flag) { *flags |= flag; }
+        bool Has(RefStoreFlags flag) const { return *flags & flag; }
+        void Answer(RefStoreFlags flag) { *flags |= flag; }
     };
 
     bool Init() { return !m_jar.Create(); }
@@ -55,10 +55,10 @@ public:
         (void)m_jar.Dispose();
     }
 
-    MgErr Run(int16_t operation, Call* call);
+    MgErr Run(RefStoreOperation operation, Call* call);
 
 private:
-    static constexpr uint32_t kAnswers = kRefStoreNotLocked | kRefStoreQueued | kRefStoreIsLocked | kRefStoreCreated;
+    static constexpr RefStoreFlags kAnswers = kRefStoreNotLocked | kRefStoreQueued | kRefStoreIsLocked | kRefStoreCreated;
 
     StoredObject* Find(uint32_t reference) const
     {
@@ -68,7 +68,7 @@ private:
     MgErr FindOrCreate(Call* call);
     MgErr FindByName(const std::string& name, Call* call) const;
     MgErr Create(const std::string& name, Call* call);
-    MgErr Use(int16_t operation, StoredObject* object, bool waited, bool gaveUp, Call* call);
+    MgErr Use(RefStoreOperation operation, StoredObject* object, bool waited, bool gaveUp, Call* call);
     void Lock(StoredObject* object, bool waited, bool gaveUp, Call* call);
     MgErr Write(StoredObject* object, Call* call);
     void Delete(uint32_t reference);
@@ -84,7 +84,7 @@ private:
     CookieJar<StoredObject*> m_jar;
     std::map<std::string, uint32_t> m_names;
     uint32_t m_static = 0, m_created = 0, m_listChanged = 0;
-    friend MgErr RefStoreSupport_Run(RefStore**, int16_t, uint32_t*, LStrHandle*, LStrHandle*, uint32_t*, uint32_t, RefStoreReferences***, LStrHandle*,
+    friend MgErr RefStoreSupport_Run(RefStore**, int16_t, uint32_t*, LStrHandle*, LStrHandle*, RefStoreFlags*, uint32_t, RefStoreReferences***, LStrHandle*,
                                      RefStoreObjectInfo*);
 };
 
@@ -232,7 +232,7 @@ void RefStore::List(Call* call)
         m_listChanged = call->occurrence;
 }
 
-MgErr RefStore::Use(int16_t operation, StoredObject* object, bool waited, bool gaveUp, Call* call)
+MgErr RefStore::Use(RefStoreOperation operation, StoredObject* object, bool waited, bool gaveUp, Call* call)
 {
     switch (operation) {
     case kRefStoreRead:
@@ -263,7 +263,7 @@ MgErr RefStore::Use(int16_t operation, StoredObject* object, bool waited, bool g
     }
 }
 
-MgErr RefStore::Run(int16_t operation, Call* call)
+MgErr RefStore::Run(RefStoreOperation operation, Call* call)
 {
     const bool waited = call->Has(kRefStoreWaited), gaveUp = call->Has(kRefStoreGiveUp);
     *call->flags &= ~kAnswers;
@@ -278,6 +278,7 @@ MgErr RefStore::Run(int16_t operation, Call* call)
     case kRefStoreFindStatic: return FindOrCreate(call);
     case kRefStoreList: return List(call), kNoErr;
     case kRefStoreDeleteAll: return DeleteAll(), kNoErr;
+    default: break;
     }
     if (operation < kRefStoreFind || operation > kRefStoreName) {
         call->message = "Invalid operation (" + std::to_string(operation) + ") on object " + Hex(*call->reference) + ".";
@@ -313,7 +314,7 @@ MgErr RefStoreSupport_Dispose(RefStore** instance)
     return kNoErr;
 }
 
-MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* reference, LStrHandle* name, LStrHandle* data, uint32_t* flags,
+MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* reference, LStrHandle* name, LStrHandle* data, RefStoreFlags* flags,
                           uint32_t occurrence, RefStoreReferences*** references, LStrHandle* message, RefStoreObjectInfo* info)
 {
     RefStore* const store = *instance;
@@ -322,7 +323,7 @@ MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* refe
     return CodeOf([&] {
         const std::lock_guard lock(store->m_lock);
         RefStore::Call call{reference, name, data, flags, occurrence, references, info};
-        const MgErr err = store->Run(operation, &call);
+        const MgErr err = store->Run(RefStoreOperation(operation), &call);
         if (!call.message.empty())
             PutText(message, call.message);
         return err;

@@ -2,6 +2,7 @@
 // one writer at a time may lock. External code calls these by name. Each instance word has a store of its own, and one thread at a
 // time works with it; who waits for a lock does so on an occurrence of his, outside.
 #pragma once
+#include "core/Flags.h"
 #include "text/strings/LString.h"
 
 enum RefStoreOperation : int16_t {
@@ -10,6 +11,7 @@ enum RefStoreOperation : int16_t {
 };
 
 enum RefStoreFlags : uint32_t {
+    kRefStorePlain = 0,
     kRefStoreGiveUp = 0x01,       // of a lock that was waited for
     kRefStoreWaited = 0x02,
     kRefStoreStatic = 0x10,       // the store's static object, whatever the reference
@@ -20,6 +22,7 @@ enum RefStoreFlags : uint32_t {
     // Answers
     kRefStoreNotLocked = 0x01, kRefStoreQueued = 0x02, kRefStoreIsLocked = 0x04, kRefStoreCreated = 0x08,
 };
+FLAGS(RefStoreFlags)
 
 struct RefStoreObjectInfo {
     double created;  // seconds, as the engine counts them
@@ -43,7 +46,7 @@ MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
 // All but the operation and the occurrence go in and out; handles that are null are made when they are needed. message says what was
 // wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.
 constexpr MgErr kNotLockedErr = 5;
-MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* reference, LStrHandle* name, LStrHandle* data, uint32_t* flags,
+MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* reference, LStrHandle* name, LStrHandle* data, RefStoreFlags* flags,
                           uint32_t occurrence, RefStoreReferences*** references, LStrHandle* message, RefStoreObjectInfo* info);
 
 }

@@ -8,7 +8,7 @@
 
 // -- Reading
 
-static MgErr Open(ConstPath path, int32_t mode, int32_t* refnum)
+static MgErr Open(ConstPath path, FileOpenMode mode, int32_t* refnum)
 {
     const MgErr err = ROpenFile(path, FileOpenMode(mode), refnum, nullptr, nullptr);
     if (!err || FindContainerKind(PathRef(path)) != kInPackedLibrary)
@@ -45,7 +45,7 @@ static void Load(ResFile* file, _ResourceType type, int32_t index, ResourceRecor
     record->data = data;
 }
 
-MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, int32_t openMode)
+MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, FileOpenMode openMode)
 {
     int32_t refnum = 0;
     if (const MgErr err = Open(path, openMode, &refnum))

@@ -20,7 +20,7 @@ extern "C" {
 
 // Behind what the list has already; null is an empty one. The file may lie in a packed library. After an error the list has what
 // was read until then.
-MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, int32_t openMode);
+MgErr REdLoadResFile(ConstPath path, ResourceRecords*** list, FileOpenMode openMode);
 // Makes a new file, or, after an error, none.
 MgErr REdSaveResFile(ConstPath path, ResourceRecords** list, QuadChar fileCode);
 

@@ -6,7 +6,7 @@
 
 ValueKind KindOfValue(const TDR& type)
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     if (IsBasicNumericCode(code))
         return code >= kTCEnumUInt8 && code <= kTCEnumUInt32 ? kEnumValue : kNumberValue;
     switch (code) {
@@ -15,6 +15,7 @@ ValueKind KindOfValue(const TDR& type)
     case kTCTag: return kStringValue;
     case kTCSubString: return kSubStringValue;
     case kTCPath: return kPathValue;
+    default: break;
     }
     return type.IsRefnumTag() ? kRefnumValue : type.IsTimestamp() ? kTimeValue : kNoValue;
 }

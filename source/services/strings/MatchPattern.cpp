@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-int32_t LexClass(uint8_t c)
+CharacterClass LexClass(uint8_t c)
 {
     if (c >= 128)
         return kNoClass;
@@ -34,7 +34,7 @@ using Bytes = std::bitset<256>;
 
 bool IsRange(uint8_t first, uint8_t last)
 {
-    const int32_t kind = LexClass(first);
+    const CharacterClass kind = LexClass(first);
     return kind >= kDigitClass && kind <= kLowerClass && kind == LexClass(last) && first <= last;
 }
 

@@ -8,7 +8,7 @@
 #include "types/kinds/containers/DataCopy.h"
 
 enum CharacterClass : int32_t { kNoClass, kControlClass, kSpaceClass, kDigitClass, kUpperClass, kLowerClass, kPunctClass };
-int32_t LexClass(uint8_t c);  // kNoClass from 128 on
+CharacterClass LexClass(uint8_t c);  // kNoClass from 128 on
 
 MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled);
 

@@ -25,7 +25,7 @@ MgErr PadLeftToLStr(int32_t width, LStrHandle* output, int32_t length, const cha
     return kNoErr;
 }
 
-MgErr RTMakeIntStr(int32_t width, int32_t numType, const void* value, LStrHandle* output, int32_t base, int32_t isSigned)
+MgErr RTMakeIntStr(int32_t width, NumType numType, const void* value, LStrHandle* output, int32_t base, int32_t isSigned)
 {
     const bool isDecimal = base == 10;
     if (!value || (!isDecimal && base != 2 && base != 8 && base != 16))
@@ -44,7 +44,7 @@ MgErr RTMakeIntStr(int32_t width, int32_t numType, const void* value, LStrHandle
     return PadLeftToLStr(width, output, length, text, isDecimal ? ' ' : '0');
 }
 
-static MgErr MakeRealStr(int32_t width, int16_t kCode, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value)
+static MgErr MakeRealStr(int32_t width, int16_t kCode, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value)
 {
     char text[kNumberBuffer];
     int32_t noPrefix = kNoSIPrefix;
@@ -53,17 +53,17 @@ static MgErr MakeRealStr(int32_t width, int16_t kCode, int32_t localDecimal, LSt
     return PadLeftToLStr(width, output, length, text, ' ');
 }
 
-MgErr RTMakeExpStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value)
+MgErr RTMakeExpStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value)
 {
     return MakeRealStr(width, ScientificKCode(std::clamp(precision, 0, kMaxKCodePrecision - 1)), localDecimal, output, numType, value);
 }
 
-MgErr RTMakeFraStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value)
+MgErr RTMakeFraStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value)
 {
     return MakeRealStr(width, FixedKCode(std::clamp<int32_t>(precision, 0, kMaxKCodePrecision)), localDecimal, output, numType, value);
 }
 
-MgErr RTMakeEngStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value)
+MgErr RTMakeEngStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value)
 {
     return MakeRealStr(width, int16_t(kEngineeringClass + std::clamp(precision, 0, 31)), localDecimal, output, numType, value);
 }
@@ -91,7 +91,7 @@ static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, 
 {
     static constexpr int32_t kBases[] = {10, 10, 16, 8, 2};
     if (kCode >= kDecimalKCode && kCode <= kBinaryKCode && NumClass(numType) <= kUnsignedInt) {
-        const int64_t number = StrToNum64(cursor, length, numType, kBases[kCode - kDecimalKCode], kCode != kDecimalKCode);
+        const int64_t number = StrToNum64(cursor, length, NumType(numType), kBases[kCode - kDecimalKCode], kCode != kDecimalKCode);
         ConvertNum(iQ, &number, numType, value);
     } else if (NumClass(numType) == kComplex)
         SciStrToComplex(cursor, length, numType | kAllowSIPrefix, value, decimalPoint);

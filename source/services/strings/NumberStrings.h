@@ -1,6 +1,7 @@
 // Numbers as text of a minimum width, as compiled program code makes them. Values come by address under the type codes of
 // NumericSupport.h. Results go to a handle variable, which may hold null.
 #pragma once
+#include "text/numbers/NumericSupport.h"
 #include "types/core/DSTM.h"
 
 // Fills up on the left.
@@ -8,11 +9,11 @@
 
 // In base 2, 8, 10 or 16; integers below 64 bits lie in slots of 32. Only base 10 has a sign and is filled up with blanks,
 // the others with zeros.
-MgErr RTMakeIntStr(int32_t width, int32_t numType, const void* value, LStrHandle* output, int32_t base, int32_t isSigned);
+MgErr RTMakeIntStr(int32_t width, NumType numType, const void* value, LStrHandle* output, int32_t base, int32_t isSigned);
 // With so many digits behind the decimal point, which is the system's or a dot.
-MgErr RTMakeExpStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value);
-MgErr RTMakeFraStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value);
-MgErr RTMakeEngStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, int32_t numType, const void* value);
+MgErr RTMakeExpStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value);
+MgErr RTMakeFraStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value);
+MgErr RTMakeEngStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value);
 
 // Numbers of any type, also fixed-point ones, in a display format (text/numbers/KCode.h). kArgErr: the type is no number's.
 MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, int16_t kCode, int32_t localDecimal,

@@ -9,7 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 
-static std::string Print(const void* value, int32_t numType, int16_t kCode, uint8_t decimalPoint, int32_t* exponent)
+static std::string Print(const void* value, NumType numType, int16_t kCode, uint8_t decimalPoint, int32_t* exponent)
 {
     char text[1024];
     const int32_t length = NumToTextEx(value, numType, &kCode, text, sizeof text, decimalPoint, exponent);
@@ -40,7 +40,7 @@ static std::string PrintSignificant(double x, int16_t kCode, int32_t precision, 
 {
     const int32_t count = std::clamp<int32_t>(precision, 1, kMaxKCodePrecision);
     const RoundedNumber rounded(x, count);
-    const int32_t kind = KCodeClass(kCode);
+    const KCodeClasses kind = KCodeClass(kCode);
     if (kind == kScientificClass)
         return Print(&x, fD, ScientificKCode(count - 1), decimalPoint, nullptr);
     if (kind == kFixedClass) {
@@ -68,7 +68,7 @@ static void TrimZeros(std::string* text, uint8_t decimalPoint)
     text->erase(kept, end - kept);
 }
 
-static std::string FormatOnePart(const void* value, int32_t numType, int16_t kCode, int32_t precision, bool significantDigits, bool trimZeros,
+static std::string FormatOnePart(const void* value, NumType numType, int16_t kCode, int32_t precision, bool significantDigits, bool trimZeros,
                               uint8_t decimalPoint, int32_t* exponent)
 {
     double x;
@@ -82,7 +82,7 @@ static std::string FormatOnePart(const void* value, int32_t numType, int16_t kCo
     return text;
 }
 
-std::string FormatNumberRefined(const void* value, int32_t numType, int16_t kCode, int32_t precision, bool significantDigits,
+std::string FormatNumberRefined(const void* value, NumType numType, int16_t kCode, int32_t precision, bool significantDigits,
                                 bool trimZeros, uint8_t decimalPoint, int32_t* exponent)
 {
     if (NumClass(numType) != kComplex)
@@ -90,7 +90,7 @@ std::string FormatNumberRefined(const void* value, int32_t numType, int16_t kCod
     // Two parts may need two exponents, so they share none.
     const int32_t part = ComplexPartType(numType);
     const auto format = [&](const void* of) {
-        return FormatOnePart(of, part, kCode, precision, significantDigits, trimZeros, decimalPoint, nullptr);
+        return FormatOnePart(of, NumType(part), kCode, precision, significantDigits, trimZeros, decimalPoint, nullptr);
     };
     const std::string second = format(static_cast<const uint8_t*>(value) + NumSize(part));
     return format(value) + (second[0] == '-' ? " " : " +") + second + " i";

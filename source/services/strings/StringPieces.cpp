@@ -155,7 +155,7 @@ static void PutXStr(LStrHandle source, uint8_t* to, int32_t length, bool isPasca
         to[length] = 0;
 }
 
-MgErr LStrToXStr(LStrHandle source, void* destination, int32_t flags)
+MgErr LStrToXStr(LStrHandle source, void* destination, XStrFlag flags)
 {
     if (!destination)
         return kArgErr;
@@ -170,7 +170,7 @@ MgErr LStrToXStr(LStrHandle source, void* destination, int32_t flags)
     return kNoErr;
 }
 
-MgErr XStrToLStr(void* source, LStrHandle* destination, int32_t flags)
+MgErr XStrToLStr(void* source, LStrHandle* destination, XStrFlag flags)
 {
     if (source && !(flags & kXStrPointer))
         source = *static_cast<UHandle>(source);
@@ -181,7 +181,7 @@ MgErr XStrToLStr(void* source, LStrHandle* destination, int32_t flags)
                                : LStrFromPtr(destination, int32_t(std::strlen(reinterpret_cast<const char*>(text))), text);
 }
 
-static bool AreInnerFlags(int32_t flags, const char* routine)
+static bool AreInnerFlags(XStrFlag flags, const char* routine)
 {
     if (flags >= 0 && flags < kXStrPointer)
         return true;
@@ -189,7 +189,7 @@ static bool AreInnerFlags(int32_t flags, const char* routine)
     return false;
 }
 
-MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, int32_t flags)
+MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, XStrFlag flags)
 {
     if (!AreInnerFlags(flags, "LStrToInnerLStrXStr"))
         return kFailureErr;
@@ -201,7 +201,7 @@ MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, int32_t fl
 }
 
 // The string may lack its terminator, or be shorter than its length byte says.
-MgErr InnerLStrXStrToLStr(LStrHandle source, LStrHandle* destination, int32_t flags)
+MgErr InnerLStrXStrToLStr(LStrHandle source, LStrHandle* destination, XStrFlag flags)
 {
     if (!AreInnerFlags(flags, "InnerLStrXStrToLStr"))
         return kFailureErr;

@@ -4,6 +4,7 @@
 // Texts come as a length and the bytes, which may lie in the string that a result goes to. A result goes to a handle
 // variable, which may hold null.
 #pragma once
+#include "core/Flags.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/DataCopy.h"
 #include <algorithm>
@@ -49,9 +50,10 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, const StringElements* stri
 MgErr LocaleAwareStringArraySort(uint8_t* elements, int32_t count, int32_t stride);
 
 // X strings are C strings or Pascal strings. They lie in a handle or behind a pointer.
-enum XStrFlag : int32_t { kXStrPascal = 1, kXStrPointer = 2 };
-MgErr LStrToXStr(LStrHandle source, void* destination, int32_t flags);  // Pascal strings are cut at 255 characters
-MgErr XStrToLStr(void* source, LStrHandle* destination, int32_t flags);
+enum XStrFlag : int32_t { kXStrPlain = 0, kXStrPascal = 1, kXStrPointer = 2 };
+FLAGS(XStrFlag)
+MgErr LStrToXStr(LStrHandle source, void* destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
+MgErr XStrToLStr(void* source, LStrHandle* destination, XStrFlag flags);
 // The X string is what the other string holds. Only the first flag has a meaning here.
-MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, int32_t flags);
-MgErr InnerLStrXStrToLStr(LStrHandle source, LStrHandle* destination, int32_t flags);
+MgErr LStrToInnerLStrXStr(LStrHandle source, LStrHandle* destination, XStrFlag flags);
+MgErr InnerLStrXStrToLStr(LStrHandle source, LStrHandle* destination, XStrFlag flags);

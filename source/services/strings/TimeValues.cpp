@@ -32,9 +32,9 @@ MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandl
     int32_t digits = 19;  // that the fraction of the value has
     if (!value.GetTD().IsTimestamp()) {
         digits = NumClass(NumTypeOf(value)) == kFloat ? 5 : 0;
-        if (ClassifyFloatNumber(value.GetData(), NumTypeOf(value)) != kFinite) {
+        if (ClassifyFloatNumber(value.GetData(), NumType(NumTypeOf(value))) != kFinite) {
             char word[5];
-            const int32_t length = NumToText(value.GetData(), NumTypeOf(value), kDefaultKCode, word, sizeof word);
+            const int32_t length = NumToText(value.GetData(), NumType(NumTypeOf(value)), kDefaultKCode, word, sizeof word);
             return length ? PutText(text, append, word, length) : kArgErr;
         }
     }
@@ -49,10 +49,10 @@ MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandl
         DBG_REPORT(kDWarn, "RelTimeToText called with non-numeric data");
         return kArgErr;
     }
-    if (IsReal(value) && ClassifyFloatNumber(value.GetData(), NumTypeOf(value)) == kFinite)
+    if (IsReal(value) && ClassifyFloatNumber(value.GetData(), NumType(NumTypeOf(value))) == kFinite)
         return RelTimeToText(format, nullptr, text, append, value.GetDatumAsDouble());
     char number[200];
-    const int32_t length = NumToText(value.GetData(), NumTypeOf(value), ScientificKCode(3), number, sizeof number);
+    const int32_t length = NumToText(value.GetData(), NumType(NumTypeOf(value)), ScientificKCode(3), number, sizeof number);
     const MgErr err = length ? PutText(text, append, number, length) : kArgErr;
     if (err)
         DBG_REPORT(kDPrintf, "Couldn't make a Inf/-Inf/NaN for Relative Time");
@@ -199,7 +199,7 @@ MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* 
     return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
-MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, void* datum, int32_t utc, LStrHandle* output)
+MgErr FormatDateTimeString(LStrHandle format, NumType typeCode, void* datum, int32_t utc, LStrHandle* output)
 {
     AutoDSHandle<LStrHandle> expanded;
     const JQSubString given = LHStrLen(format) ? JQSubString(format) : JQSubString("%c");
@@ -210,6 +210,6 @@ MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, void* datum, int
         DBG_REPORT(kDWarn, "FormatDateTimeString called with bad datatype");
         return kArgErr;
     }
-    const TDR type = isNumber ? TDR(MakeDefault(PlainTypeCode(typeCode & 0xFF))) : GetATime128TD();
+    const TDR type = isNumber ? TDR(MakeDefault(PlainTypeCode(TDTypeCode(typeCode & 0xFF)))) : GetATime128TD();
     return AbsTimeToText(JQSubString(expanded.Get()), JQDataPtr(type, datum), output, 0, utc);
 }

@@ -2,6 +2,7 @@
 // number. Time formats are those of text/times/TimeText.h.
 #pragma once
 #include "services/strings/FormatLanguage.h"
+#include "text/numbers/NumericSupport.h"
 #include "text/times/TimeText.h"
 #include "types/core/variants/DataPtr.h"
 
@@ -20,4 +21,4 @@
 [[nodiscard]] MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output);
 
 // For compiled program code. An empty format is "%c". The type code is that of a number or kTimeStampCode.
-MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, void* datum, int32_t utc, LStrHandle* output);
+MgErr FormatDateTimeString(LStrHandle format, NumType typeCode, void* datum, int32_t utc, LStrHandle* output);

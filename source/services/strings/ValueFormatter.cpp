@@ -96,7 +96,7 @@ static int16_t IntegerKCode(uint8_t code)  // 0: the code is that of a real numb
 static void PutNumber(const FormatConversion& how, uint8_t decimalPoint, int32_t numType, const void* value, int16_t kCode, std::string* to)
 {
     char text[1024];
-    const int32_t length = NumToTextEx(value, numType, &kCode, text, sizeof text, decimalPoint);
+    const int32_t length = NumToTextEx(value, NumType(numType), &kCode, text, sizeof text, decimalPoint);
     PutPadded(how, {text, size_t(length)}, how.padWithZeros ? '0' : ' ', to);
 }
 
@@ -131,7 +131,7 @@ NumberFormatter::NumberFormatter(const FormatConversion& how, uint8_t decimalPoi
       m_precision(how.precision < 0 ? 6 : std::min<int32_t>(how.precision, kMaxKCodePrecision)),
       m_hasUnits(m_numType >= kTCUnitFloat32 && m_numType <= kTCUnitComplexExt)
 {
-    m_numType = PlainTypeCode(m_numType);
+    m_numType = PlainTypeCode(TDTypeCode(m_numType));
     if (kind == kBooleanValue) {
         m_boolean = datum && *static_cast<const uint8_t*>(datum);
         m_value = &m_boolean;
@@ -199,10 +199,10 @@ int16_t NumberFormatter::ChooseKCode() const
 std::string NumberFormatter::Print(int16_t kCode, int32_t* decade) const
 {
     if (m_how.significantDigits || m_how.trimZeros)
-        return FormatNumberRefined(m_value, m_numType, kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint,
+        return FormatNumberRefined(m_value, NumType(m_numType), kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint,
                                    decade);
     char text[1024];
-    return {text, size_t(NumToTextEx(m_value, m_numType, &kCode, text, sizeof text, m_decimalPoint, decade))};
+    return {text, size_t(NumToTextEx(m_value, NumType(m_numType), &kCode, text, sizeof text, m_decimalPoint, decade))};
 }
 
 // Number and label have one prefix between them: the number chooses it, and the label shows it.
@@ -274,7 +274,7 @@ void Formatter::Run(const FormatParts& format)
 void Formatter::PutValue(const TDR& type, const void* datum)
 {
     const FormatConversion& how = m_part->conversion;
-    const int32_t typeCode = type.GetTypeCode();
+    const TDTypeCode typeCode = type.GetTypeCode();
     if (const int16_t kCode = IntegerKCode(how.code); kCode && IsBasicNumericCode(typeCode) && !how.hasLabel)  // by far the most common
         return PutNumber(how, m_part->decimalPoint, PlainTypeCode(typeCode), datum, kCode, m_text);
     const bool isText = how.code == 's' || how.code == '[', isTime = how.code == 't' || how.code == 'T';

@@ -65,7 +65,7 @@ private:
     Outcome ReadItem(const uint8_t** cursor, const uint8_t* end);
     Outcome ReadTime(const uint8_t** cursor, const uint8_t* end);
     Outcome ReadNumber(const uint8_t** cursor, const uint8_t* end);
-    void ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, int32_t numType, void* value) const;
+    void ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, NumType numType, void* value) const;
 
     const FormatConversion& m_how;
     uint8_t m_decimalPoint;
@@ -213,7 +213,7 @@ Outcome ValueReader::ReadTime(const uint8_t** cursor, const uint8_t* end)
     return offset ? kRead : kNotThere;
 }
 
-void ValueReader::ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, int32_t numType, void* value) const
+void ValueReader::ReadInteger(const uint8_t** cursor, int32_t length, int32_t base, NumType numType, void* value) const
 {
     const bool isSigned = m_how.code == 'd', isInteger = NumClass(numType) <= kUnsignedInt;
     if (isInteger && NumSize(numType) == 8) {
@@ -221,7 +221,7 @@ void ValueReader::ReadInteger(const uint8_t** cursor, int32_t length, int32_t ba
                                         : int64_t(StrToUInt64Core(cursor, length, numType, base));
         ConvertNum(isSigned ? iQ : uQ, &number, numType, value);
     } else {
-        const int32_t readAs = isInteger ? numType : isSigned ? iL : uL;
+        const NumType readAs = isInteger ? numType : isSigned ? iL : uL;
         const int32_t number = isSigned ? StrToInt32Core(cursor, length, readAs, base)
                                         : int32_t(StrToUInt32Core(cursor, length, readAs, base));
         ConvertNum(isSigned ? iL : uL, &number, numType, value);
@@ -233,7 +233,7 @@ int32_t BaseOf(uint8_t code) { return code == 'b' ? 2 : code == 'o' ? 8 : code =
 Outcome ValueReader::ReadNumber(const uint8_t** cursor, const uint8_t* end)
 {
     const ValueKind kind = KindOfValue(m_type);
-    const int32_t numType = kind == kBooleanValue ? uB : kind == kEnumValue ? iQ : PlainTypeCode(m_type.GetTypeCode());
+    const NumType numType = kind == kBooleanValue ? uB : kind == kEnumValue ? iQ : NumType(PlainTypeCode(m_type.GetTypeCode()));
     const int32_t length = int32_t(end - *cursor);
     const uint8_t* const start = *cursor;
     const int32_t typeAndFlags = numType | (m_how.code == 'p' ? kAllowSIPrefix : 0);

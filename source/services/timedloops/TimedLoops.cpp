@@ -133,10 +133,10 @@ static void Report(ErrorIOClust* error, MgErr code, const char* source)
     (void)SetErrorIOClust(error, true, code, kErrSourceCStr, source, nullptr, 0);
 }
 
-static bool HasOwnSource(int32_t kind) { return kind == kMillisecondSource || kind == kMicrosecondSource || kind == kMillisecondSourceAlways; }
+static bool HasOwnSource(TimingSource kind) { return kind == kMillisecondSource || kind == kMicrosecondSource || kind == kMillisecondSourceAlways; }
 
 // Not 0: the loop can't be reserved at all.
-static int32_t MakeSource(int32_t kind, bool skips, uint32_t argument, TimingSourceRecord* source, ErrorIOClust* error)
+static int32_t MakeSource(TimingSource kind, bool skips, uint32_t argument, TimingSourceRecord* source, ErrorIOClust* error)
 {
     ControllerEngine engine;
     if (kind == kMillisecondSourceAlways || (kind == kMillisecondSource && !skips))
@@ -177,7 +177,7 @@ int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* al
         return kNotFoundErr;
     }
     TimingSourceRecord source{};
-    const auto kind = int32_t(std::strtol(sourceKind ? sourceKind : "", nullptr, 10));
+    const auto kind = TimingSource(int32_t(std::strtol(sourceKind ? sourceKind : "", nullptr, 10)));
     if (reserves) {
         if (!skipsSource && uint32_t(kind) > kMillisecondSourceAlways) {
             Report(error, kBadTimingSourceErr, "Invalid timing source type");
@@ -211,9 +211,9 @@ int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t a, uint32_t b, 
     return answer;
 }
 
-static int32_t KindOf(LStrHandle text) { return std::atoi(StdStringFromLStr(text).c_str()); }
+static TimingSource KindOf(LStrHandle text) { return TimingSource(std::atoi(StdStringFromLStr(text).c_str())); }
 
-static int32_t PrimaryCode(int32_t kind)
+static int32_t PrimaryCode(TimingSource kind)
 {
     switch (kind) {
     case kSourceOfStructure: return -2;
@@ -232,7 +232,7 @@ static int32_t SecondaryCode(LStrHandle kind, int32_t mode)
         return kUnused;
     if (!LHStrLen(kind))
         return kAbsent;
-    const int32_t number = KindOf(kind);
+    const TimingSource number = KindOf(kind);
     return number == kFirstOther ? 1 : number == kSecondOther ? 2 : -1;
 }
 
@@ -254,7 +254,7 @@ int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* n
     if (renames)  // each clone has a loop of its own
         if (const MgErr err = LStrAppendCStr(&node->name, (":" + std::to_string(alarm->reference)).c_str()))
             return err;
-    (void)gRoutines.activate(alarm, node, PrimaryCode(kind), secondary, mode, renames);
+    (void)gRoutines.activate(alarm, node, PrimaryCode(TimingSource(kind)), secondary, mode, renames);
     return 0;
 }
 

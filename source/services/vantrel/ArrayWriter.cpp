@@ -13,7 +13,7 @@ static int32_t ChannelType(const TDR& element)
         return kVntUInt8;
     if (element.IsStringOnly())
         return kVntString;
-    const int32_t type = element.GetTypeCode() & ~kTCWithAttribute;
+    const TDTypeCode type = TDTypeCode(element.GetTypeCode() & ~kTCWithAttribute);
     if (!element.IsNumeric() || (element.IsFixedPoint() && element.DataSize() != VntDataTypeSize(type)))
         throw vntException(kVntChannelTypeErr);
     return type;

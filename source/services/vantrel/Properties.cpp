@@ -36,7 +36,7 @@ static const StoredType* FindType(int32_t code)
     return nullptr;
 }
 
-int32_t VntDataTypeSize(int32_t type)
+int32_t VntDataTypeSize(TDTypeCode type)
 {
     const StoredType* const found = FindType(type);
     return found ? found->size : throw vntException(kArgErr);
@@ -51,7 +51,7 @@ const TDR& MapVNTDataTypeToTDR(int32_t type)
     return td;
 }
 
-static bool IsPropertyNumber(int32_t type) { return (type >= kTCInt8 && type <= kTCFloatExt) || (type >= kTCUnitFloat32 && type <= kTCUnitFloatExt); }
+static bool IsPropertyNumber(TDTypeCode type) { return (type >= kTCInt8 && type <= kTCFloatExt) || (type >= kTCUnitFloat32 && type <= kTCUnitFloatExt); }
 
 // -- Reading
 
@@ -79,7 +79,7 @@ const void* VantrelProperty::Read()
         StoreVantrelText(text.Get() ? text.Get() : "", &m_text);
         return &m_text;
     }
-    if (!IsPropertyNumber(m_storedType) && m_storedType != kVntBoolean && m_storedType != kVntTime)
+    if (!IsPropertyNumber(TDTypeCode(m_storedType)) && m_storedType != kVntBoolean && m_storedType != kVntTime)
         throw vntException(kVntPropertyTypeErr);
     gVantrel.VntPropGetA(m_value, m_file, m_object, m_index);
     return m_value;
@@ -119,7 +119,7 @@ void PutVantrelProperty(const char* name, const std::string& value, int32_t file
 }
 
 // Settings of the file or of a channel that look like properties.
-static bool PutSetting(std::string_view name, const void* value, int32_t typeCode, int32_t file, int32_t object)
+static bool PutSetting(std::string_view name, const void* value, TDTypeCode typeCode, int32_t file, int32_t object)
 {
     uint32_t number = 0;
     ConvertNum(typeCode, value, uL, &number);
@@ -172,7 +172,7 @@ static void SetBoolean(const std::string& name, const uint8_t* value, int32_t fi
 
 void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, int32_t file, int32_t object)
 {
-    const int32_t typeCode = type.HasEnum() ? PlainTypeCode(type.GetTypeCode()) : type.GetTypeCode();
+    const TDTypeCode typeCode = type.HasEnum() ? PlainTypeCode(type.GetTypeCode()) : type.GetTypeCode();
     if (name == kVntChannelLength || name == kVntDataTypeName)
         throw vntException(kVntReadOnlyErr);
     if (type.IsStringOnly())

@@ -4,7 +4,7 @@
 #include "core/times/Clock.h"
 #include "types/core/variants/JqVariant.h"
 
-int32_t VntDataTypeSize(int32_t type);            // in bytes; kArgErr: there is no such type
+int32_t VntDataTypeSize(TDTypeCode type);         // in bytes; kArgErr: there is no such type
 const TDR& MapVNTDataTypeToTDR(int32_t type);     // null, reported, for what no program can hold
 
 // The names that mean something here.

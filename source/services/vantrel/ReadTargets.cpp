@@ -9,7 +9,7 @@
 
 static AutoDSPtr<uint8_t*> NewBuffer(uint32_t count, int32_t storedType)
 {
-    const uint64_t bytes = uint64_t(count) * VntDataTypeSize(storedType) + 4;
+    const uint64_t bytes = uint64_t(count) * VntDataTypeSize(TDTypeCode(storedType)) + 4;
     if (bytes > UINT32_MAX)
         throw vntException(kArgErr);
     return AutoDSPtr<uint8_t*>(static_cast<uint8_t*>(OrThrow(DSNewPtr(uint32_t(bytes)))));
@@ -18,13 +18,13 @@ static AutoDSPtr<uint8_t*> NewBuffer(uint32_t count, int32_t storedType)
 VantrelReadTarget::VantrelReadTarget(int32_t itsObject, void* itsDestination, uint32_t itsCount, const TDR& itsElement, int32_t type)
     : object(itsObject), destination(static_cast<uint8_t*>(itsDestination)), place(destination), count(itsCount), element(itsElement), storedType(type)
 {
-    const int32_t elementType = element.GetTypeCode() & ~kTCWithAttribute;
-    const bool isSame = elementType == storedType && !(element.IsFixedPoint() && element.DataSize() != VntDataTypeSize(storedType));
+    const TDTypeCode elementType = TDTypeCode(element.GetTypeCode() & ~kTCWithAttribute);
+    const bool isSame = elementType == storedType && !(element.IsFixedPoint() && element.DataSize() != VntDataTypeSize(TDTypeCode(storedType)));
     if (isSame || (element.IsBool() && !element.IsBoolU16() && storedType == kVntUInt8))
         return;
     if (!element.IsNumeric() || storedType <= kVntNoData || storedType > kTCUnitFloatExt)
         throw vntException(kVntOtherTypeErr);
-    const int32_t growth = element.DataSize() - VntDataTypeSize(storedType);
+    const int32_t growth = element.DataSize() - VntDataTypeSize(TDTypeCode(storedType));
     if (element.IsBasicNumeric() && growth > 0) {
         place = destination + count * growth;
     } else {
@@ -37,7 +37,7 @@ VantrelReadTarget::VantrelReadTarget(int32_t itsObject, void* itsDestination, ui
 void VantrelReadTarget::Spread() const
 {
     alignas(8) uint8_t part[4096];
-    const uint32_t from = VntDataTypeSize(storedType), to = element.DataSize(), most = sizeof part / from;
+    const uint32_t from = VntDataTypeSize(TDTypeCode(storedType)), to = element.DataSize(), most = sizeof part / from;
     for (uint32_t i = 0; i < count; i += most) {
         const uint32_t taken = std::min(count - i, most);
         std::memcpy(part, place + i * from, taken * from);
@@ -54,7 +54,7 @@ void VantrelReadTarget::Convert() const
     if (element.IsBasicNumeric())
         return ConvertNumRun(storedType, buffer, element.GetTypeCode(), destination, int32_t(count));
     const TDR& storedTD = MapVNTDataTypeToTDR(storedType);
-    const int32_t from = VntDataTypeSize(storedType), to = element.DataSize();
+    const int32_t from = VntDataTypeSize(TDTypeCode(storedType)), to = element.DataSize();
     for (uint32_t i = 0; i < count; i++)
         ConvertNumericData(storedTD, buffer + i * from, element, destination + i * to, 0);
 }

@@ -99,7 +99,7 @@ MgErr GVariantTDR_ModifyKQ(JqVariant** slot, int32_t patternId, int32_t patternV
         SetTime(td, *timeStamp);
         MgErr err = kNoErr;
         for (size_t i = 0; i < flags.size() && !err; i++)
-            err = td.AppendTerminalFlags(flags[i]);
+            err = td.AppendTerminalFlags(TerminalFlags(flags[i]));
         if (!err)
             err = AppendTypes(td, terminalTypes);
         return err ? err : StoreType(slot, td.CheckIn());

@@ -18,19 +18,19 @@ static TDR TypeOfClass(int32_t classCode, const TDR& contained)
     }
 }
 
-MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, int16_t* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name)
+MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, RefnumKind* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name)
 {
     if (!HoldsVariant(slot) || !kind || !classCode || !containedType || !name)
         return kArgErr;
     const TDRRefnum type(TypeInSlot(slot));
-    *kind = type ? type.GetDAZuKind() : int16_t(0);
+    *kind = type ? type.GetDAZuKind() : RefnumKind(int16_t(kRefGeneric));
     *classCode = TDRJQObjRefnum(type).GetClassID();
     DSDisposeHandleAndClear(name);
     const MgErr err = !type ? kArgErr : CodeOf([&] {
         return StoreType(containedType, TypeOfClass(*classCode, TDRContainerRefnum(type).GetContainedType()));
     });
     if (err)
-        *kind = 0, *classCode = 0;
+        *kind = kRefGeneric, *classCode = 0;
     return OrEmpty(containedType, err);
 }
 
@@ -40,7 +40,7 @@ static bool CanContain(int32_t classCode, const TDR& type)
 }
 
 // Null for kinds that only the engine makes.
-static TDW NewRefnumType(int16_t kind, int16_t classCode, const TDR& contained)
+static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& contained)
 {
     switch (kind) {
     case kRefDataLog: case kRefNotifier: case kRefQueue: case kRefUserEvent: case kRefDataValue:
@@ -59,7 +59,7 @@ MgErr GVariantTDR_ModifyRefnum(JqVariant** slot, int32_t kind, int32_t classCode
     if (!HoldsVariant(slot))
         return kArgErr;
     return OrEmpty(slot, CodeOf([&] {
-        const TDW td = NewRefnumType(int16_t(kind), int16_t(classCode), TypeInSlot(containedType));
+        const TDW td = NewRefnumType(RefnumKind(int16_t(kind)), int16_t(classCode), TypeInSlot(containedType));
         return td ? StoreType(slot, td.CheckIn()) : kArgErr;
     }));
 }

@@ -10,6 +10,7 @@
 #include "files/paths/PathRef.h"
 #include "text/strings/LString.h"
 #include "types/core/variants/JqVariant.h"
+#include "types/kinds/refnums/RefnumKinds.h"
 
 class ATime128;
 
@@ -70,7 +71,7 @@ MgErr GVariantTDR_ModifyCluster(JqVariant** slot, UHandle* elements);
 MgErr GVariantTDR_GetMDTInfo(JqVariant** slot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
 
 // -- Refnums. The contained type is that of a queue's elements, a file's records, a control's value or a unit's terminals.
-MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, int16_t* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name);
+MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, RefnumKind* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name);
 // Whatever the variant held. A type that refnums of this class can't contain is left out. kArgErr: a kind without new types.
 MgErr GVariantTDR_ModifyRefnum(JqVariant** slot, int32_t kind, int32_t classCode, JqVariant** containedType);
 MgErr GVariantTDR_ModifyRefnumContainedType(JqVariant** slot, JqVariant** containedType);

@@ -2,7 +2,7 @@
 #include "text/numbers/NumericSupport.h"
 #include <cmath>
 
-int32_t ClassifyFloatNumber(const void* value, int32_t numType)
+FloatClass ClassifyFloatNumber(const void* value, NumType numType)
 {
     if (NumClass(numType) != kFloat)
         return kFinite;

@@ -37,7 +37,7 @@ uint8_t ConversionOfClass(int32_t kind)
     }
 }
 
-int32_t PrintTimeOfDay(char* to, int32_t flags)
+int32_t PrintTimeOfDay(char* to, KCodeTimeFlag flags)
 {
     int32_t separator = gMGConfigSettings.timeSeparator ? gMGConfigSettings.timeSeparator : ':';
     int32_t length;
@@ -54,7 +54,7 @@ int32_t PrintTimeOfDay(char* to, int32_t flags)
     return length;
 }
 
-int32_t PrintDate(char* to, int32_t flags)
+int32_t PrintDate(char* to, KCodeTimeFlag flags)
 {
     if (flags & kDateSystem)
         return SPrintf(to, "%%x");
@@ -70,7 +70,7 @@ int32_t PrintDate(char* to, int32_t flags)
     return length;
 }
 
-MgErr AbsTimeToFormat(int32_t flags, LStrHandle* format)
+MgErr AbsTimeToFormat(KCodeTimeFlag flags, LStrHandle* format)
 {
     char text[64];
     int32_t length = SPrintf(text, "%%<");
@@ -91,7 +91,7 @@ MgErr RelTimeToFormat(int32_t digits, LStrHandle* format)
     return SetLStrHandleText(format, text, length);
 }
 
-int32_t TimeFlagsOfCode(uint8_t code)
+KCodeTimeFlag TimeFlagsOfCode(uint8_t code)
 {
     switch (code) {
     case 'H': return kTimeShown | kTime24Hours;
@@ -105,13 +105,14 @@ int32_t TimeFlagsOfCode(uint8_t code)
     case 'x': return kDateShown | kDateSystem;
     case 'A': case 'B': case 'U': case 'W': case 'a': case 'b': case 'd': case 'j': case 'm': case 'w':
         return kDateShown;
-    default: return 0;
+    default: return kTimePlain;
     }
 }
 
 int32_t TimeFlagsOfFormat(const JQSubString& timeFormat)
 {
-    int32_t flags = 0, digits = 0;
+    KCodeTimeFlag flags = kTimePlain;
+    int32_t digits = 0;
     TimeFormatParser parser(timeFormat);
     for (parser.Restart(); parser.HasMore(); parser.Next()) {
         if (parser.IsLiteral())
@@ -162,7 +163,7 @@ static int32_t FormatInGroup(int32_t group, int32_t precision)
 
 void SetFormatKCode(int16_t* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
 
-int32_t KCodeClass(int16_t kCode) { return SplitKCode(kCode).kind; }
+KCodeClasses KCodeClass(int16_t kCode) { return KCodeClasses(SplitKCode(kCode).kind); }
 int32_t KCodeValue(int16_t kCode) { return SplitKCode(kCode).value; }
 
 MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format)
@@ -179,7 +180,7 @@ MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format)
     spec.conversion = ConversionOfClass(parts.kind);
     spec.precision = Abs(parts.value);  // the polar class counts digits of fixed notation below 0
     spec.engineering = parts.kind == kEngineeringClass;
-    MgErr err = FormatSpecToString(&spec, format, 0);
+    MgErr err = FormatSpecToString(&spec, format, false);
     if (err)
         DBG_REPORT(kDWarn, "Bad DisplayFormat from KCode");
     return err;
@@ -257,7 +258,7 @@ void DisplayFormatToKCode(int16_t* kCode, const DisplayFormat* format)
                       precision, format->engineering, &extra);
 }
 
-int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t length, int32_t numType, void* value)
+int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t length, NumType numType, void* value)
 {
     int32_t kind = KCodeClass(*kCode);
     int32_t base = kind == kHexKCode ? 16 : kind == kOctalKCode ? 8 : kind == kBinaryKCode ? 2 : 10;
@@ -269,7 +270,7 @@ int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t lengt
     const uint8_t* cursor = start;
     const int32_t wide = isUnsigned ? uQ : iQ;  // floating-point targets have room for all that fits into 64 bits
     const bool isFloat = NumClass(numType) == kFloat;
-    int64_t number = StrToNum64(&cursor, length, isFloat ? wide : numType, base, isUnsigned);
+    int64_t number = StrToNum64(&cursor, length, isFloat ? NumType(wide) : numType, base, isUnsigned);
     if (cursor == start)
         return 0;
     if (NumClass(numType) > kFloat) {

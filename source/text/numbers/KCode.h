@@ -1,7 +1,9 @@
 // The k-code: a numeric display format in 16 bits. It says how a number is shown and with which precision,
 // or as which kind of time. Programs and files hold it, so its ranges never change.
 #pragma once
+#include "core/Flags.h"
 #include "core/Types.h"
+#include "text/numbers/NumericSupport.h"
 
 class FormatStringParser;
 class JQSubString;
@@ -21,7 +23,7 @@ enum KCodeClasses : int32_t {
     kRelTimeClass = 200, kAbsTimeClass = 512,
 };
 // One of the classes, or the code itself for 64 to 68. A code outside all ranges is reported: fixed, without digits.
-int32_t KCodeClass(int16_t kCode);
+KCodeClasses KCodeClass(int16_t kCode);
 int32_t KCodeValue(int16_t kCode);  // the precision; 0 for 64 to 68
 struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(int16_t kCode);  // both at once
@@ -31,11 +33,13 @@ void SetFormatKCode(int16_t* kCode, int32_t group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {
+    kTimePlain = 0,
     kTimeDigits = 0x000F, kTimeShown = 0x0010, kTime24Hours = 0x0020, kTimeSeconds = 0x0040,
     kDateShown = 0x0080, kDateDayFirst = 0x0100, kDateYear = 0x0200, kDateYearFirst = 0x0400, kDateYear4 = 0x0800,
     kTimeSystem = 0x1000, kDateSystem = 0x2000,  // the system's own formats instead
 };
-inline int32_t KCodeTimeFlags(int16_t kCode) { return kCode - kAbsTimeClass; }
+FLAGS(KCodeTimeFlag)
+inline KCodeTimeFlag KCodeTimeFlags(int16_t kCode) { return KCodeTimeFlag(kCode - kAbsTimeClass); }
 
 // What a conversion says beyond its k-code.
 struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
@@ -55,4 +59,4 @@ void DisplayFormatToKCode(int16_t* kCode, const DisplayFormat* format);
 
 // Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
 // A number with something behind it is stored all the same.
-int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t length, int32_t numType, void* value);
+int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t length, NumType numType, void* value);

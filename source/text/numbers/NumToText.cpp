@@ -31,7 +31,7 @@ char* PutExponent(char* to, int32_t exponent)
     return std::to_chars(to, to + 8, Abs(exponent)).ptr;
 }
 
-double ToDouble(int32_t type, const void* value)
+double ToDouble(NumType type, const void* value)
 {
     double x;
     if (type == fD)  // by far the most common
@@ -46,7 +46,7 @@ double ToDouble(int32_t type, const void* value)
 char* PrintInteger(char* to, int32_t type, const void* value, int32_t base, bool isSigned)
 {
     // Read as unsigned, an integer keeps the width of its own type.
-    int32_t readAs = !isSigned && NumClass(type) == kSignedInt ? type + (uB - iB) : type;
+    NumType readAs = !isSigned && NumClass(type) == kSignedInt ? NumType(type + (uB - iB)) : NumType(type);
     bool isLong = NumSize(type) == 8;
     int64_t wide;
     if (NumSize(type) == 4)  // by far the most common
@@ -56,12 +56,12 @@ char* PrintInteger(char* to, int32_t type, const void* value, int32_t base, bool
     return to + IntToStr(&wide, to, kLongestNumber, base, isSigned, isLong ? iQ : iL);
 }
 
-char* PrintIntegerFormat(char* to, int32_t type, const void* value, int32_t kCode)
+char* PrintIntegerFormat(char* to, NumType type, const void* value, int32_t kCode)
 {
     int64_t converted;
     if (NumClass(type) > kUnsignedInt) {
         bool isDecimal = kCode <= kUnsignedKCode;
-        int32_t integerType = isDecimal ? (kCode == kDecimalKCode ? iL : uL) : ToDouble(type, value) < 0 ? iQ : uQ;
+        NumType integerType = isDecimal ? (kCode == kDecimalKCode ? iL : uL) : ToDouble(type, value) < 0 ? iQ : uQ;
         ConvertNum(type, value, integerType, &converted);
         value = &converted;
         type = integerType;
@@ -92,7 +92,7 @@ void RoundDigits(char* digits, int32_t length, int32_t count, int32_t* exponent)
 }
 
 // A double cannot hold all 64-bit integers, so their own digits are used.
-char* PrintLongInteger(char* to, int32_t type, const void* value, KCodeParts format)
+char* PrintLongInteger(char* to, NumType type, const void* value, KCodeParts format)
 {
     char* end = PrintInteger(to, type, value, 10, type == iQ);
     if (format.kind == kFixedClass) {
@@ -137,7 +137,7 @@ char* PrintDouble(char* to, double x, KCodeParts format)
 }
 
 // In fixed or in scientific notation.
-char* PrintPlain(char* to, int32_t type, const void* value, KCodeParts format)
+char* PrintPlain(char* to, NumType type, const void* value, KCodeParts format)
 {
     if (type == iQ || type == uQ)
         return PrintLongInteger(to, type, value, format);
@@ -148,7 +148,7 @@ char* PrintPlain(char* to, int32_t type, const void* value, KCodeParts format)
 
 // A number in scientific notation, taken apart. What is infinite or no number has no exponent.
 struct Scientific {
-    Scientific(int32_t type, const void* value, int32_t digits)
+    Scientific(NumType type, const void* value, int32_t digits)
     {
         char* end = PrintPlain(text, type, value, {kScientificClass, digits});
         char* mark = std::find(text, end, 'E');
@@ -186,7 +186,7 @@ char* PutMantissa(char* to, const Scientific& number, int32_t moved, int32_t dig
     return to;
 }
 
-char* PrintEngineering(char* to, int32_t type, const void* value, KCodeParts format, int32_t* shared)
+char* PrintEngineering(char* to, NumType type, const void* value, KCodeParts format, int32_t* shared)
 {
     bool siPrefix = format.kind == kSIPrefixClass;
     if (shared && *shared == kNoSIPrefix) {
@@ -214,7 +214,7 @@ char* PrintEngineering(char* to, int32_t type, const void* value, KCodeParts for
     return PutExponent(to, exponent);
 }
 
-char* PrintPart(char* to, int32_t type, const void* value, KCodeParts format, int32_t* shared)
+char* PrintPart(char* to, NumType type, const void* value, KCodeParts format, int32_t* shared)
 {
     bool plain = format.kind == kFixedClass || format.kind == kScientificClass;
     return plain ? PrintPlain(to, type, value, format) : PrintEngineering(to, type, value, format, shared);
@@ -225,12 +225,12 @@ char* PrintPart(char* to, int32_t type, const void* value, KCodeParts format, in
 char* PrintPair(char* to, int32_t part, const uint8_t* value, KCodeParts format, int32_t* shared, bool polar)
 {
     int32_t entry = shared ? *shared : 0;
-    char* end = PrintPart(to, part, value, format, shared);
+    char* end = PrintPart(to, NumType(part), value, format, shared);
     int32_t chosen = shared ? *shared : 0;
     if (shared)
         *shared = entry;
     char second[kLongestNumber];
-    char* secondEnd = PrintPart(second, part, value + NumSize(part), format, shared);
+    char* secondEnd = PrintPart(second, NumType(part), value + NumSize(part), format, shared);
     if (shared && *shared != chosen) {  // no exponent suits both
         *shared = entry;
         return PrintPair(to, part, value, format, nullptr, polar);
@@ -242,7 +242,7 @@ char* PrintPair(char* to, int32_t part, const uint8_t* value, KCodeParts format,
 
 struct DoublePair { double first, second; };
 
-DoublePair ToPolar(int32_t type, const void* value)
+DoublePair ToPolar(NumType type, const void* value)
 {
     DoublePair z;
     ConvertNum(type, value, cD, &z);
@@ -252,7 +252,7 @@ DoublePair ToPolar(int32_t type, const void* value)
 // -- Choosing
 
 // Size is the room of the caller, which decides whether fixed notation is too long.
-char* PrintReal(char* to, int32_t type, const void* value, int16_t kCode, int32_t size, int32_t* shared)
+char* PrintReal(char* to, NumType type, const void* value, int16_t kCode, int32_t size, int32_t* shared)
 {
     bool isComplex = NumClass(type) == kComplex;
     KCodeParts format = SplitKCode(kCode);
@@ -288,7 +288,7 @@ char* PrintReal(char* to, int32_t type, const void* value, int16_t kCode, int32_
 
 bool IsIntegerFormat(int16_t kCode) { return kCode >= kDecimalKCode && kCode <= kBinaryKCode; }
 
-char* PrintNumber(char* to, int32_t type, const void* value, int16_t kCode, int32_t size, int32_t* shared)
+char* PrintNumber(char* to, NumType type, const void* value, int16_t kCode, int32_t size, int32_t* shared)
 {
     bool isInteger = IsIntegerFormat(kCode);
     if (!value)
@@ -307,11 +307,11 @@ int32_t Magnitude(double x) { return x == 0 ? 1 : Abs(int32_t(std::log10(std::fa
 
 }  // namespace
 
-bool FitsFixedNotation(const void* value, int32_t numType, int32_t width)
+bool FitsFixedNotation(const void* value, NumType numType, int32_t width)
 {
     if (!value)
         return true;
-    numType &= 15;
+    numType = NumType(numType & 15);
     bool isComplex = NumClass(numType) == kComplex;
     DoublePair z{};
     if (isComplex)
@@ -331,7 +331,7 @@ bool FitsFixedNotation(const void* value, int32_t numType, int32_t width)
     return needed <= width;
 }
 
-int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, char* to, int32_t size,
+int32_t NumToTextEx(const void* value, NumType numType, const int16_t* kCode, char* to, int32_t size,
                     uint8_t decimalPoint, int32_t* exponent)
 {
     if (size < 1)
@@ -339,7 +339,7 @@ int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, ch
     const bool isPlain = IsIntegerFormat(*kCode) && size > kLongestNumber;  // it fits, and has no decimal point
     char text[2 * kLongestNumber + 8];
     char* const start = isPlain ? to : text;
-    char* const end = PrintNumber(start, numType & 15, value, *kCode, size, exponent);
+    char* const end = PrintNumber(start, NumType(numType & 15), value, *kCode, size, exponent);
     int32_t length = int32_t(end - start);
     if (isPlain) {
         *end = 0;
@@ -355,12 +355,12 @@ int32_t NumToTextEx(const void* value, int32_t numType, const int16_t* kCode, ch
     return length;
 }
 
-int32_t NumToText(const void* value, int32_t numType, int16_t kCode, char* to, int32_t size)
+int32_t NumToText(const void* value, NumType numType, int16_t kCode, char* to, int32_t size)
 {
     return NumToTextEx(value, numType, &kCode, to, size, gDecimalPoint);
 }
 
-int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, int32_t numType)
+int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, NumType numType)
 {
     if (NumSize(numType) == 8 && NumClass(numType) <= kUnsignedInt) {
         uint64_t bits;
@@ -372,7 +372,7 @@ int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_
     return isSigned ? NumToStrI32(int32_t(bits), to, size, base) : NumToStrU32(bits, to, size, base);
 }
 
-int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, int32_t numType)
+int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, NumType numType)
 {
     return IntToStr(value, to, size, base, isSigned, numType);
 }

@@ -71,7 +71,7 @@ void ConvertPart(int32_t sourceType, const void* source, int32_t targetType, voi
     kRuns[sourceType - 1][targetType - 1](source, target, 1);
 }
 
-void ConvertToComplex(int32_t sourceType, const void* source, int32_t targetType, void* target)
+void ConvertToComplex(NumType sourceType, const void* source, NumType targetType, void* target)
 {
     int32_t part = ComplexPartType(targetType), size = NumSize(part);
     uint8_t converted[16] = {};  // source and target may overlap
@@ -102,7 +102,7 @@ void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void
     if (!NumSize(sourceType) || !NumSize(targetType))
         DBG_REPORT(kDAbort, "type not yet supported");
     else if (NumClass(targetType) == kComplex)
-        ConvertToComplex(sourceType, source, targetType, target);
+        ConvertToComplex(NumType(sourceType), source, NumType(targetType), target);
     else if (NumClass(sourceType) == kComplex)
         ConvertPart(ComplexPartType(sourceType), source, targetType, target);
     else

@@ -15,7 +15,7 @@ enum NumTypeClass : int32_t { kSignedInt = 0, kUnsignedInt = 1, kFloat = 2, kCom
 extern const uint8_t gNumClass[16];
 extern const uint8_t gNumSize[16];
 extern "C" {
-inline int32_t NumClass(int32_t type) { return gNumClass[type & 15]; }
+inline NumTypeClass NumClass(int32_t type) { return NumTypeClass(gNumClass[type & 15]); }
 inline int32_t NumSize(int32_t type) { return gNumSize[type & 15]; }                    // in bytes; 0: not numeric
 }
 inline int32_t ComplexPartType(int32_t type) { return (type & 15) - (int32_t(cS) - fS); }  // of a complex type

@@ -61,7 +61,7 @@ template <class Bits, class Cursor> Bits ReadInteger(Cursor& cursor, int32_t num
     return negative ? -value : value;
 }
 
-template <class Result> Result ReadText(const uint8_t** text, int32_t length, int32_t numType, int32_t base)
+template <class Result> Result ReadText(const uint8_t** text, int32_t length, NumType numType, int32_t base)
 {
     TextCursor cursor(*text, length);
     Result value = Result(ReadInteger<std::make_unsigned_t<Result>>(cursor, numType, base, std::is_signed_v<Result>));
@@ -77,22 +77,22 @@ template <class Result> Result ReadStream(ByteStreamIterator& at, int32_t length
 
 }  // namespace
 
-int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base)
+int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<int32_t>(cursor, length, numType, base);
 }
 
-uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base)
+uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<uint32_t>(cursor, length, numType, base);
 }
 
-int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base)
+int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<int64_t>(cursor, length, numType, base);
 }
 
-uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base)
+uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadText<uint64_t>(cursor, length, numType, base);
 }
@@ -107,44 +107,44 @@ uint32_t StreamToUInt32Core(ByteStreamIterator& cursor, int32_t length, int32_t 
     return ReadStream<uint32_t>(cursor, length, numType, base);
 }
 
-int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, int32_t numType, int32_t base)
+int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadStream<int64_t>(cursor, length, numType, base);
 }
 
-uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, int32_t numType, int32_t base)
+uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, int32_t base)
 {
     return ReadStream<uint64_t>(cursor, length, numType, base);
 }
 
-int32_t DecStrToNum(const uint8_t** cursor, int32_t length, int32_t numType)
+int32_t DecStrToNum(const uint8_t** cursor, int32_t length, NumType numType)
 {
     return StrToInt32Core(cursor, length, numType, 10);
 }
 
-uint32_t UDecStrToNum(const uint8_t** cursor, int32_t length, int32_t numType)
+uint32_t UDecStrToNum(const uint8_t** cursor, int32_t length, NumType numType)
 {
     return StrToUInt32Core(cursor, length, numType, 10);
 }
 
-int32_t HexStrToNum(const uint8_t** cursor, int32_t length, int32_t numType)
+int32_t HexStrToNum(const uint8_t** cursor, int32_t length, NumType numType)
 {
     return StrToInt32Core(cursor, length, numType, 16);
 }
 
-int32_t OctStrToNum(const uint8_t** cursor, int32_t length, int32_t numType)
+int32_t OctStrToNum(const uint8_t** cursor, int32_t length, NumType numType)
 {
     return StrToInt32Core(cursor, length, numType, 8);
 }
 
-int32_t BinStrToNum(const uint8_t** cursor, int32_t length, int32_t numType)
+int32_t BinStrToNum(const uint8_t** cursor, int32_t length, NumType numType)
 {
     return StrToInt32Core(cursor, length, numType, 2);
 }
 
-static bool IsLong(int32_t numType) { return NumClass(numType) <= kUnsignedInt && NumSize(numType) == 8; }
+static bool IsLong(NumType numType) { return NumClass(numType) <= kUnsignedInt && NumSize(numType) == 8; }
 
-int64_t StrToNum64(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base, int32_t isUnsigned)
+int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, int32_t base, int32_t isUnsigned)
 {
     if (IsLong(numType))
         return isUnsigned ? int64_t(StrToUInt64Core(cursor, length, numType, base))
@@ -153,7 +153,7 @@ int64_t StrToNum64(const uint8_t** cursor, int32_t length, int32_t numType, int3
                       : StrToInt32Core(cursor, length, numType, base);
 }
 
-int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, int32_t numType, int32_t base, int32_t isUnsigned,
+int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, int32_t base, int32_t isUnsigned,
                      int64_t* value)
 {
     return *value = StrToNum64(cursor, length, numType, base, isUnsigned);
@@ -169,7 +169,7 @@ int32_t StreamToInt32(ByteStream& stream, int32_t length, int32_t numType, MgErr
                       : StreamToInt32Core(cursor, length, numType, base);
 }
 
-int64_t StreamToInt64(ByteStream& stream, int32_t length, int32_t numType, MgErr* err, int32_t base,
+int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, MgErr* err, int32_t base,
                       int32_t isUnsigned)
 {
     if (err)
@@ -185,7 +185,7 @@ int32_t CStrToNum32(const void* text, int32_t length, int32_t numType, MgErr* er
     return StreamToInt32(stream, length, numType, err, base, isUnsigned);
 }
 
-int64_t CStrToNum64(const void* text, int32_t length, int32_t numType, MgErr* err, int32_t base, int32_t isUnsigned)
+int64_t CStrToNum64(const void* text, int32_t length, NumType numType, MgErr* err, int32_t base, int32_t isUnsigned)
 {
     StringByteStream stream(text, length);
     return StreamToInt64(stream, length, numType, err, base, isUnsigned);

@@ -94,7 +94,7 @@ void HandleOutputBuf::MoveToFittingHandle()
     Resize(size);
 }
 
-UHandle HandleOutputBuf::GetHandle(int32_t release)
+UHandle HandleOutputBuf::GetHandle(bool release)
 {
     if (!m_error && !m_handle)
         m_error = kArgErr;
@@ -121,4 +121,4 @@ LStrOutputBuf::LStrOutputBuf(LStrHandle h, uint32_t capacity)
 {
 }
 
-LStrHandle LStrOutputBuf::GetLStrHandle(int32_t release) { return reinterpret_cast<LStrHandle>(GetHandle(release)); }
+LStrHandle LStrOutputBuf::GetLStrHandle(bool release) { return reinterpret_cast<LStrHandle>(GetHandle(release)); }

@@ -51,7 +51,7 @@ public:
 
     // The handle, just as large as what was written; null after an error. With release it is the caller's
     // from now on, and nothing more can be written.
-    UHandle GetHandle(int32_t release);
+    UHandle GetHandle(bool release);
 
 protected:
     // Behind a header of the handle. Takes the handle over; null makes a new one.
@@ -75,5 +75,5 @@ public:
     // Takes the handle over and writes from the start of its text. Capacity 0: what the handle has room for;
     // 4096 when it is null.
     LStrOutputBuf(LStrHandle h, uint32_t capacity);
-    LStrHandle GetLStrHandle(int32_t release);  // as HandleOutputBuf::GetHandle
+    LStrHandle GetLStrHandle(bool release);  // as HandleOutputBuf::GetHandle
 };

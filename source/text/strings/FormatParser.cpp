@@ -94,12 +94,12 @@ int32_t FormatWalker::Next()
     if (m_cursor == m_end)
         return m_status = kFormatAtEnd;
     if (*m_cursor != '%' || m_cursor + 1 == m_end || m_cursor[1] == '%')
-        return m_status = ReadLiteral(0);
+        return m_status = ReadLiteral(false);
     m_isLiteral = false;
     return m_status = ReadCode();
 }
 
-int32_t FormatWalker::ReadLiteral(uint32_t plain)
+int32_t FormatWalker::ReadLiteral(bool plain)
 {
     m_isLiteral = true;
     return TakeLiteral(&m_cursor, m_end, plain, &m_view, &m_storage) ? kFormatMemErr : kFormatOk;
@@ -216,7 +216,7 @@ MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec
     return kNoErr;
 }
 
-MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, int32_t append)
+MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append)
 {
     if (!spec->conversion)
         return kFailureErr;
@@ -293,7 +293,7 @@ int32_t FormatStringParser::Validate() const
         return GetStatus();
     bool isValid = std::memchr("bdefgopstuxT.", m_spec.conversion, 13);
     if (m_view.length)
-        isValid = m_spec.conversion == 'T' ? TimeFormatParser(m_view).IsValid(1)
+        isValid = m_spec.conversion == 'T' ? TimeFormatParser(m_view).IsValid(true)
                                            : RelTimeFormatParser(m_view).IsValid();
     return isValid ? kFormatOk : kFormatConversionErr;
 }

@@ -41,7 +41,7 @@ struct FormatSpec {
 // kFailureErr: no good conversion there.
 [[nodiscard]] MgErr ParseFormatSpecInView(const JQSubString& text, int32_t* offset, FormatSpec* spec);
 // With append 0 the text is replaced. kFailureErr: the conversion letter is missing.
-[[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, int32_t append);
+[[nodiscard]] MgErr FormatSpecToString(const FormatSpec* spec, LStrHandle* text, bool append);
 int32_t DefaultPrecision(uint8_t conversion);
 
 // From a < to behind its >, or to the end without one; then 1. Else 0, and the cursor stays.
@@ -79,7 +79,7 @@ public:
 
 protected:
     void SetFormat(const JQSubString& format, FormatText text);
-    int32_t ReadLiteral(uint32_t plain);  // its first plain bytes are text, whatever they are
+    int32_t ReadLiteral(bool plain);  // its first plain bytes are text, whatever they are
 
     const uint8_t* m_end = nullptr;     // of the format
     const uint8_t* m_cursor = nullptr;  // behind the current piece
@@ -153,7 +153,7 @@ public:
     bool Is24Hour() const { return m_is24Hour; }        // %H was in the format so far: AM and PM don't matter
 
     // Strict refuses only what is broken, and takes unknown codes as text.
-    bool IsValid(int32_t strict);
+    bool IsValid(bool strict);
     // What the system's format behind the current %c, %x or %X looks like, with the code's own flag and number.
     // kArgErr or kFormatSystemErr.
     [[nodiscard]] MgErr GetOSTimeFormat(JQSubString* format) const;
@@ -174,7 +174,7 @@ protected:
 private:
     int32_t ReadCode() override;
     void ReadNumber(const uint8_t** cursor);
-    virtual int32_t UnknownCode() { return ReadLiteral(1) < 0 ? kFormatMemErr : kFormatUnknownCode; }
+    virtual int32_t UnknownCode() { return ReadLiteral(true) < 0 ? kFormatMemErr : kFormatUnknownCode; }
 
     const LetterSet& m_codes;
     int32_t m_number = 0;

@@ -297,7 +297,7 @@ MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replac
 
 // -- Formatting
 
-MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, int32_t append)
+MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append)
 {
     if (!s) {
         DBG_REPORT(kDWarn, "Bad string ptr");
@@ -313,7 +313,7 @@ MgErr Printf(JQSubString* s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
-    MgErr err = JQSubStringPrintf(s, format, args, 0);
+    MgErr err = JQSubStringPrintf(s, format, args, false);
     va_end(args);
     return err;
 }
@@ -322,7 +322,7 @@ MgErr AppendPrintf(JQSubString* s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
-    MgErr err = JQSubStringPrintf(s, format, args, 1);
+    MgErr err = JQSubStringPrintf(s, format, args, true);
     va_end(args);
     return err;
 }

@@ -112,7 +112,7 @@ private:
 };
 
 // Formatted text as SPrintf makes it replaces the view's text, or is appended to it.
-[[nodiscard]] MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, int32_t append);
+[[nodiscard]] MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append);
 [[nodiscard]] MgErr Printf(JQSubString* s, const char* format, ...);
 [[nodiscard]] MgErr AppendPrintf(JQSubString* s, const char* format, ...);
 

@@ -21,7 +21,7 @@ static LStrHandle CopyOf(LStrHandle text)
     return DSCopyHandle(&copy, text) ? nullptr : copy;
 }
 
-LStrOutput::LStrOutput(int32_t enabled)
+LStrOutput::LStrOutput(bool enabled)
     : m_text(Checked(reinterpret_cast<LStrHandle>(DSNewHClr(kEmptySize)))), m_enabled(enabled)
 {
 }

@@ -61,7 +61,7 @@ struct Directive {
     int32_t position = 0;  // 0: takes the next argument
     int32_t width = 0;
     int32_t precision = -1;
-    int32_t numType = 0;   // of a typed one
+    NumType numType = NumType(0);  // of a typed one
     SizeModifier size = kNoSize;
     bool leftJustify = false;
     uint8_t pad = ' ';
@@ -138,8 +138,8 @@ private:
     void PrintPointer(const Directive& d, const void* pointer);
     void PrintCharacters(const Directive& d, int32_t characters);
     void PrintNumber(const Directive& d, const char* text, int32_t length);
-    void PrintInteger(const Directive& d, int32_t numType, const void* value);
-    void PrintValue(const Directive& d, int32_t numType, const void* value);
+    void PrintInteger(const Directive& d, NumType numType, const void* value);
+    void PrintValue(const Directive& d, NumType numType, const void* value);
     void PrintFields(const char* name, const char* separator, std::initializer_list<int16_t> fields);
     void PrintPath(const void* path);
 
@@ -306,11 +306,11 @@ bool Formatter::ParseType(Directive* d)
     if (Skip('*')) {
         if (d->position)
             return false;
-        d->numType = NextArgument(kInt32Arg).word & 0xFFFF;
+        d->numType = NumType(NextArgument(kInt32Arg).word & 0xFFFF);
     } else {
         for (const char* type = kTypes; *type && !d->numType; type += 2)
             if (m_end - m_cursor >= 2 && !std::memcmp(m_cursor, type, 2))
-                d->numType = int32_t(type - kTypes) / 2 + 1;
+                d->numType = NumType(int32_t(type - kTypes) / 2 + 1);
         if (!d->numType)
             return false;
         m_cursor += 2;
@@ -460,7 +460,7 @@ void Formatter::PrintNumber(const Directive& d, const char* text, int32_t length
     m_output.Put(text + sign, length - sign);
 }
 
-void Formatter::PrintInteger(const Directive& d, int32_t numType, const void* value)
+void Formatter::PrintInteger(const Directive& d, NumType numType, const void* value)
 {
     char text[72];
     int32_t base = 10;
@@ -473,7 +473,7 @@ void Formatter::PrintInteger(const Directive& d, int32_t numType, const void* va
     PrintNumber(d, text, IntToStr(value, text, sizeof text, base, isSigned, numType));
 }
 
-int16_t KCodeOfConversion(const Directive& d, int32_t numType, const void* value)
+int16_t KCodeOfConversion(const Directive& d, NumType numType, const void* value)
 {
     switch (d.conversion) {
     case 'd': case 'i': return kDecimalKCode;
@@ -489,7 +489,7 @@ int16_t KCodeOfConversion(const Directive& d, int32_t numType, const void* value
     return ScientificKCode(std::min(digits, 16));
 }
 
-void Formatter::PrintValue(const Directive& d, int32_t numType, const void* value)
+void Formatter::PrintValue(const Directive& d, NumType numType, const void* value)
 {
     char text[256];
     int16_t kCode = KCodeOfConversion(d, numType, value);

@@ -77,7 +77,7 @@ private:
 // Collects text in a long string of its own, each piece cut at 2096 characters.
 class LStrOutput : public StringOutput {
 public:
-    explicit LStrOutput(int32_t enabled = 1);  // 0 collects nothing. Throws JQExcept, kMemErr
+    explicit LStrOutput(bool enabled = true);  // 0 collects nothing. Throws JQExcept, kMemErr
     LStrOutput(const LStrOutput& other);
     LStrOutput& operator=(const LStrOutput&) = delete;
     ~LStrOutput() override;
@@ -85,7 +85,7 @@ public:
     int32_t PrintDataV(const char* format, va_list args) override;
     void Flush() override {}
     void Reset();
-    void Enable(int32_t enabled) { m_enabled = enabled; }
+    void Enable(bool enabled) { m_enabled = enabled; }
     LStrHandle GetText() const { return m_text; }  // stays the output's
 
 private:

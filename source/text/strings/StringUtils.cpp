@@ -137,9 +137,9 @@ void TrimStdString(std::string& s, int32_t sides)
         s.erase(s.find_last_not_of(" \t") + 1);
 }
 
-uint32_t StdStringHash(const std::string& s, int32_t upper)
+uint32_t StdStringHash(const std::string& s, bool upper)
 {
-    return TextHash(s.data(), uint32_t(StrLen(s.c_str())), upper != 0);
+    return TextHash(s.data(), uint32_t(StrLen(s.c_str())), upper != false);
 }
 
 void JoinStdStrings(const std::vector<std::string>& parts, const std::string& separator, std::string* out)

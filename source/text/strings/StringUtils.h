@@ -44,7 +44,7 @@ void StdStringToUpper(std::string& s);
 enum : int32_t { kTrimStart = 1, kTrimEnd = 2, kTrimBoth = 3 };
 void TrimStdString(std::string& s, int32_t sides);  // blanks and tabs
 
-uint32_t StdStringHash(const std::string& s, int32_t upper);  // up to the first 0 byte; as PStrHash
+uint32_t StdStringHash(const std::string& s, bool upper);  // up to the first 0 byte; as PStrHash
 
 void JoinStdStrings(const std::vector<std::string>& parts, const std::string& separator, std::string* out);
 // Cuts at every character of delimiters. With skipEmpty 1 empty pieces are left out.

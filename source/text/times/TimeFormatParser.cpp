@@ -44,7 +44,7 @@ void TimeFormatParser::ReadNumber(const uint8_t** cursor)
         m_number = DecStrToNum(cursor, int32_t(m_end - *cursor), iL);
 }
 
-bool TimeFormatParser::IsValid(int32_t strict)
+bool TimeFormatParser::IsValid(bool strict)
 {
     for (Restart(); HasMore(); Next())
         if (!strict && GetStatus() != kFormatOk)
@@ -102,7 +102,7 @@ MgErr TimeFormatParser::GetOSTimeFormat(JQSubString* format) const
     MgErr err = GetLocaleInstance().GetFormat(uint32_t(systemFormat), text.Slot());
     TimeFormatParser parser{JQSubString(text.Get())};
     (void)format->Resize(0);  // making it smaller needs no memory
-    if (err || !parser.IsValid(1)) {
+    if (err || !parser.IsValid(true)) {
         DBG_REPORT(kDPrintf, "Invalid tfp");
         return kFormatSystemErr;
     }

@@ -24,7 +24,7 @@ char* TimeCStringInto(uint32_t seconds, int32_t withSeconds, char* buffer)
     return LocalTimeText(seconds, withSeconds ? "%I:%M:%S %p" : "%I:%M %p", buffer);
 }
 
-char* DateCStringInto(uint32_t seconds, int32_t mode, char* buffer)
+char* DateCStringInto(uint32_t seconds, DateStyle mode, char* buffer)
 {
     static constexpr const char* formats[] = {"%m/%d/%y", "%A, %B %d, %Y", "%a, %b %d, %Y", "%m/%d/%Y"};
     if (uint32_t(mode) >= std::size(formats)) {
@@ -54,26 +54,26 @@ static char* Behind(char* text)
 
 char* DateTimeCStringInto(uint32_t seconds, char* buffer)
 {
-    TimeCStringInto(seconds, 1, Behind(DateCStringInto(seconds, 2, buffer)));
+    TimeCStringInto(seconds, 1, Behind(DateCStringInto(seconds, kMediumDate, buffer)));
     return buffer;
 }
 
 char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer)
 {
-    TimeCStringWithMillisInto(time, Behind(DateCStringInto(time->seconds, 0, buffer)));
+    TimeCStringWithMillisInto(time, Behind(DateCStringInto(time->seconds, kShortDate, buffer)));
     return buffer;
 }
 
-char* TimeCString(uint32_t seconds, int32_t withSeconds)
+char* TimeCString(uint32_t seconds, bool withSeconds)
 {
     static char buffer[kTextSize];
     return TimeCStringInto(seconds, withSeconds, buffer);
 }
 
-char* DateCString(uint32_t seconds, int32_t mode)
+char* DateCString(uint32_t seconds, DateStyle mode)
 {
     static char buffer[2 * kTextSize];
-    return DateCStringInto(seconds, std::clamp(mode, 0, 2), buffer);
+    return DateCStringInto(seconds, DateStyle(std::clamp(mode, kShortDate, kMediumDate)), buffer);
 }
 
 char* ASCIITime(uint32_t seconds)

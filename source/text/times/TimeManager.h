@@ -52,18 +52,19 @@ uint32_t DateToSecs(const DateRec* date);          // local time; 0 when there i
 // Reads a decimal point and digits, behind white space. 1: there are none, and the cursor stays.
 [[nodiscard]] int32_t ParseDecimalFraction(const uint8_t** cursor, const uint8_t* end, uint64_t* fraction);
 
+enum DateStyle : int32_t { kShortDate = 0, kLongDate = 1, kMediumDate = 2, kShortDateWithCentury = 3 };
 // Local times as text. The buffers have room for 128 bytes, where date and time come together for 256.
 
 char* TimeCStringInto(uint32_t seconds, int32_t withSeconds, char* buffer);
-// Mode 0: 12/31/03, 1: Wednesday, December 31, 2003, 2: Wed, Dec 31, 2003, 3: 12/31/2003.
-char* DateCStringInto(uint32_t seconds, int32_t mode, char* buffer);
+// 12/31/03; Wednesday, December 31, 2003; Wed, Dec 31, 2003; 12/31/2003.
+char* DateCStringInto(uint32_t seconds, DateStyle mode, char* buffer);
 char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer);
 char* DateTimeCStringInto(uint32_t seconds, char* buffer);
 char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer);
 
 // The same in buffers of their own, which the next call overwrites: not for several threads.
-char* TimeCString(uint32_t seconds, int32_t withSeconds);
-char* DateCString(uint32_t seconds, int32_t mode);  // 0 to 2; all above give 2
+char* TimeCString(uint32_t seconds, bool withSeconds);
+char* DateCString(uint32_t seconds, DateStyle mode);  // not the last: it gives the one before it
 char* ASCIITime(uint32_t seconds);
 
 // The names and formats that dates are written with (text/LocaleInfo.h): made first, completed later in start-up.

@@ -155,7 +155,7 @@ static MgErr AppendName(GetNameProc getName, int32_t index, std::string& text)
     return AppendWord([&](LocaleTime& locale, LStrHandle* out) { return (locale.*getName)(index, out); }, text);
 }
 
-static MgErr AppendAMPM(int32_t index, int32_t alternative, std::string& text)
+static MgErr AppendAMPM(int32_t index, bool alternative, std::string& text)
 {
     return AppendWord([&](LocaleTime& locale, LStrHandle* out) { return locale.GetAMPM(out, index, alternative); },
                       text);
@@ -180,7 +180,7 @@ static MgErr AppendPlaceholder(const TimeFormatParser& format, std::string& text
         {'x', "Local Date"}, {'X', "Local Time"},
     };
     switch (format.GetCode()) {
-    case 'p': return AppendAMPM(1, 0, text);
+    case 'p': return AppendAMPM(1, false, text);
     case 'z': return AppendOffset(0, text);
     case 'u': return AppendFraction(0, format.GetNumber(), 0, text);
     }

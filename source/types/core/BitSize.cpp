@@ -20,7 +20,7 @@ static int32_t BitsOfNumber(const TDR& type)
     return TDRNumeric(type).WordLength() + hasStatus;
 }
 
-static int32_t ReportNoBits(int32_t severity, const char* text)
+static int32_t ReportNoBits(_DebugOutputLevel severity, const char* text)
 {
     DBG_REPORT(severity, text);
     return 0;
@@ -29,7 +29,7 @@ static int32_t ReportNoBits(int32_t severity, const char* text)
 int32_t BitAccurateDataSize(const TDR& type)
 {
     constexpr int32_t kAddress = 32;
-    switch (type.GetTypeCode()) {
+    switch (int32_t(type.GetTypeCode())) {
     case kTCVoid:
     case kTCString:
     case kTCPict:

@@ -81,7 +81,7 @@ void TDSanityCheckVisitor::Visit(const TDR& td)
 
 void TDSanityCheckVisitor::Check(const TDRBasicNumeric& td)
 {
-    const int32_t code = td.GetTypeCode();
+    const TDTypeCode code = td.GetTypeCode();
     Expect(td.HasEnum() == (kTCEnumUInt8 <= code && code <= kTCEnumUInt32), kMissingPart);
     Expect(td.HasUnits() == (kTCUnitFloat32 <= code && code <= kTCUnitComplexExt), kMissingPart);
     if (const TDEnumImp* const items = td.Imp()->GetEnum().Get())

@@ -111,7 +111,7 @@ static void ClearTypedefFlags(TDW& td)
 
 static void KeepWhatCallersSee(TDWFunction function)
 {
-    constexpr uint32_t kSeen = kTerminalOutput | kTerminalRequired | kTerminalDynamicDispatch;
+    constexpr TerminalFlags kSeen = kTerminalOutput | kTerminalRequired | kTerminalDynamicDispatch;
     for (const FunctionFlags flag : {kFunctionFlag0100, kFunctionFlag0200, kFunctionFlag0400, kFunctionExtraWords})
         function.SetFunctionFlag(flag, false);
     const TDRFunction pane(function.GetTDImpPtr());

@@ -134,7 +134,7 @@ int32_t FXP::Compare(const FXP& a, const FXP& b)
 
 // Whether the value, rounded down to the new last bit, has to go one step up. Half is the first dropped bit,
 // rest says whether any other one is set.
-static bool RoundsUp(int32_t mode, bool isNegative, bool isOdd, bool half, bool rest)
+static bool RoundsUp(QuantizationMode mode, bool isNegative, bool isOdd, bool half, bool rest)
 {
     switch (mode) {
     case kTruncate:
@@ -154,7 +154,7 @@ static bool RoundsUp(int32_t mode, bool isNegative, bool isOdd, bool half, bool 
     return half && (rest || isOdd);
 }
 
-FXP FXPQuantize(const FXP& source, int32_t lsbExponent, int32_t mode)
+FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode)
 {
     const int32_t dropped = lsbExponent - source.LsbExponent();
     if (dropped <= 0)
@@ -222,7 +222,7 @@ struct WideSum {
 
 }  // namespace
 
-FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, int32_t mode)
+FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, QuantizationMode mode)
 {
     const int32_t lsbExponent = std::min(a.LsbExponent(), b.LsbExponent());
     WideSum sum;
@@ -240,7 +240,7 @@ FXP FXP::SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, int32
 }
 
 // A value so far below the other one that no word holds both only says to which side to round.
-FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, int32_t mode)
+FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode)
 {
     constexpr int32_t kWidestSpan = 128;
     const bool isKnown = mode == kRoundHalfEven || mode == kRoundTowardNegInf || mode == kRoundTowardPosInf;
@@ -263,8 +263,8 @@ FXP FXP::Sum(const FXP& a, const FXP& b, bool subtract, int32_t mode)
     return negateHigh ? high.Negate() : high;
 }
 
-FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, int32_t overflowMode,
-                       int32_t quantizationMode, const FXP* rangeMin, const FXP* rangeMax, bool* overflowed)
+FXP FXP::ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+                       QuantizationMode quantizationMode, const FXP* rangeMin, const FXP* rangeMax, bool* overflowed)
 {
     FXP result(wordLength, integerWordLength, isSigned);
     const FXP value = FXPQuantize(source, result.LsbExponent(), quantizationMode);

@@ -53,8 +53,8 @@ public:
     static FXP InitFromFloat64(double value);
     static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
     // Source in another format, rounded once. Saturating keeps to a range within the format, when there is one.
-    static FXP ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, int32_t overflowMode,
-                             int32_t quantizationMode, const FXP* rangeMin = nullptr, const FXP* rangeMax = nullptr,
+    static FXP ConvertFormat(const FXP& source, int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+                             QuantizationMode quantizationMode, const FXP* rangeMin = nullptr, const FXP* rangeMax = nullptr,
                              bool* overflowed = nullptr);
 
     int32_t WordLength() const { return m_wl; }                // in bits
@@ -85,8 +85,8 @@ public:
 
     // Exact, in the shortest word, where 64 bits hold the result; else rounded once. Only rounding to the nearest even value,
     // up and down are known; others are reported, and round to the nearest even value.
-    static FXP Add(const FXP& a, const FXP& b, int32_t quantizationMode) { return Sum(a, b, false, quantizationMode); }
-    static FXP Subtract(const FXP& a, const FXP& b, int32_t quantizationMode) { return Sum(a, b, true, quantizationMode); }
+    static FXP Add(const FXP& a, const FXP& b, QuantizationMode quantizationMode) { return Sum(a, b, false, quantizationMode); }
+    static FXP Subtract(const FXP& a, const FXP& b, QuantizationMode quantizationMode) { return Sum(a, b, true, quantizationMode); }
 
     // By value, whatever the formats: -1, 0 or 1.
     static int32_t Compare(const FXP& a, const FXP& b);
@@ -96,14 +96,14 @@ public:
     static void registerAssertFunction(FXPAssertFunction function);
 
 private:
-    friend FXP FXPQuantize(const FXP& source, int32_t lsbExponent, int32_t mode);
+    friend FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode);
     constexpr FXP(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned)
         : m_wl(wordLength), m_iwl(integerWordLength), m_signed(isSigned), m_bits(bits)
     {
     }
     static FXP Shortest(uint64_t bits, int32_t lsbExponent, bool isSigned);
-    static FXP Sum(const FXP& a, const FXP& b, bool subtract, int32_t mode);
-    static FXP SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, int32_t mode);
+    static FXP Sum(const FXP& a, const FXP& b, bool subtract, QuantizationMode mode);
+    static FXP SumOfNear(const FXP& a, bool negateA, const FXP& b, bool negateB, QuantizationMode mode);
     // Lengths that no word can have come from damaged files, and have to do no harm.
     int32_t UsedBits() const { return std::clamp(m_wl, 1, kMaxWordLength); }
     uint64_t MinValueBits() const;
@@ -126,7 +126,7 @@ constexpr int64_t ShiftRightArithmetic64(int64_t word, int32_t count) { return w
 constexpr uint64_t LowBits64(int32_t count) { return ~ShiftLeft64(~uint64_t(0), count); }
 
 // Source rounded to a multiple of 2^lsbExponent, in the shortest word.
-FXP FXPQuantize(const FXP& source, int32_t lsbExponent, int32_t mode);
+FXP FXPQuantize(const FXP& source, int32_t lsbExponent, QuantizationMode mode);
 
 // -1, 0 or 1 by the value of two words whose last bits have these exponents.
 int32_t FXPCompareBitsUnsigned(uint64_t a, int32_t lsbExponentA, uint64_t b, int32_t lsbExponentB);

@@ -90,9 +90,9 @@ void AppendDigits(std::string& text, const DecimalDigits& digits, int32_t from, 
 }
 
 // Digits before the separator beyond the first one, so that the exponent is a multiple of 3.
-int32_t ExtraDigits(int32_t notation, int32_t top) { return notation == kFXPScientific ? 0 : (top % 3 + 3) % 3; }
+int32_t ExtraDigits(FXPNotation notation, int32_t top) { return notation == kFXPScientific ? 0 : (top % 3 + 3) % 3; }
 
-std::string ExponentText(int32_t exponent, int32_t notation)
+std::string ExponentText(int32_t exponent, FXPNotation notation)
 {
     if (notation == kFXPPrefix)
         for (const SIPrefix& prefix : exponent > 0 ? gPosSIPrefixMap : gNegSIPrefixMap)
@@ -116,7 +116,7 @@ std::string RadixText(const FXP& value, int32_t bitsPerDigit)
 
 }  // namespace
 
-std::string FXPToDecimalText(const FXP& value, int32_t precision, int32_t notation, char separator)
+std::string FXPToDecimalText(const FXP& value, int32_t precision, FXPNotation notation, char separator)
 {
     DecimalDigits digits(value);
     const bool isPlain = notation < kFXPScientific || notation > kFXPPrefix;

@@ -86,7 +86,7 @@ private:
         record.fields.Skip(2);
         Insert16(value);
     }
-    void SetTypeCode(const Record& record, int32_t code) { m_out[record.start + 3] = uint8_t(code); }
+    void SetTypeCode(const Record& record, TDTypeCode code) { m_out[record.start + 3] = uint8_t(code); }
 
     const uint32_t m_version;
     std::vector<uint8_t>& m_out;
@@ -141,7 +141,7 @@ void Mutation::ConvertParts(Record& record, uint32_t count)
 
 void Mutation::ConvertBody(Record& record)
 {
-    switch (record.old.TypeCode()) {
+    switch (int32_t(record.old.TypeCode())) {
     case kTCBooleanU16: case kTCBoolean:
         if (m_version <= kLastBooleanU16)
             SetTypeCode(record, kTCBoolean);

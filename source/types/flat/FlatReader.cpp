@@ -74,21 +74,21 @@ TDImpPtr NewRefnum(const FlatTD& element, const JQContext* context)
     }
     if (kind == kRefUserDefinedTag && TextOf(element.PStr(6)) == "FQDAQ")
         return new TDSampraRefnumImp;
-    TDRefnumFactory* const factory = kind <= INT16_MAX ? RefnumFactoryOf(kind) : nullptr;
+    TDRefnumFactory* const factory = kind <= INT16_MAX ? RefnumFactoryOf(RefnumKind(kind)) : nullptr;
     return factory ? factory->CreateNewInstance(nullptr, context) : Refuse("refnum kind", kind);
 }
 
 // Without the attribute that a number may have. Files only use the codes of kinds that can have one.
-int32_t KindOf(int32_t typeCode)
+TDTypeCode KindOf(TDTypeCode typeCode)
 {
-    const int32_t plain = typeCode & ~kTCWithAttribute;
+    const TDTypeCode plain = TDTypeCode(typeCode & ~kTCWithAttribute);
     const bool hasAttribute = typeCode & kTCWithAttribute && (CanHaveEnum(plain) || CanHaveUnits(plain)) && plain != kTCUInt64;
     return hasAttribute ? plain : typeCode;
 }
 
 TDImpPtr NewTD(const FlatTD& element, const JQContext* context)
 {
-    switch (KindOf(element.TypeCode())) {
+    switch (int32_t(KindOf(element.TypeCode()))) {
     case kTCVoid:
         return new TDVoidImp;
 #define TD_CASE(Kind, Get) \
@@ -132,7 +132,7 @@ TDImpPtr NewTD(const FlatTD& element, const JQContext* context)
     case kTCJqVariant:
         return new TDJQVariantImp;
     case kTCMeasureData:
-        return NewMeasureDataTD(int16_t(element.U16(4)));
+        return NewMeasureDataTD(MeasureDataFlavor(int16_t(element.U16(4))));
     case kTCRefnum:
         return NewRefnum(element, context);
     case kTCExtData:
@@ -283,7 +283,7 @@ void TDIterUnflattenVisitor::Read(TDWBasicNumeric& td)
 {
     const int32_t code = m_element.TypeCode();
     if (code & kTCWithAttribute)
-        CanHaveEnum(code & ~kTCWithAttribute) ? ReadEnum(td) : ReadUnits(td);
+        CanHaveEnum(TDTypeCode(code & ~kTCWithAttribute)) ? ReadEnum(td) : ReadUnits(td);
 }
 
 void TDIterUnflattenVisitor::Read(TDWFixedPoint& td)
@@ -355,10 +355,10 @@ void TDIterUnflattenVisitor::Read(TDWFunction& td)
 {
     const uint32_t count = m_fields.U16();
     td.SetConPanePattern(int16_t(m_fields.U16()));
-    td.SetFunctionFlags(m_element.TypeWord() & 0x0F00);  // the others are those of every record
+    td.SetFunctionFlags(FunctionFlags(m_element.TypeWord() & (kFunctionExtraWords | kFunctionFlag0400 | kFunctionFlag0200 | kFunctionFlag0100)));  // the others are those of every record
     Check(td.ReserveTerminals(std::min(count, m_fields.Left() / 2)));
     for (uint32_t i = 0; i < count && !Failed(); i++)
-        Check(td.AppendTerminalFlags(m_fields.U16()));
+        Check(td.AppendTerminalFlags(TerminalFlags(m_fields.U16())));
     ReadElements(td, count);
     if (m_element.HasFlag(kFlatExtraWords))
         ReadExtraWords(td);
@@ -408,8 +408,8 @@ void TDIterUnflattenVisitor::Read(TDWUserDefinedDAZu& id)
 TDOMIdImpPtr TDIterUnflattenVisitor::TakeIdentity()
 {
     const int16_t kind = m_element.U16(m_fields.Offset());
-    TDOMIdFactory* const factory = kind == kRefIVI ? nullptr : DAZuFactoryOf(kind);
-    const TDOMIdImpPtr id = factory ? factory->CreateNewInstance(kind, m_origin.context) : gNullDAZuImpPtr;
+    TDOMIdFactory* const factory = kind == kRefIVI ? nullptr : DAZuFactoryOf(RefnumKind(kind));
+    const TDOMIdImpPtr id = factory ? factory->CreateNewInstance(RefnumKind(kind), m_origin.context) : gNullDAZuImpPtr;
     if (id)
         id->Accept(this);
     return id;

@@ -81,6 +81,7 @@ void Standardizer::Walk(const FlatTD& record)
         return;
     case kTCRefnum:
         return WalkRefnum(record);
+    default: break;
     }
 }
 

@@ -30,7 +30,7 @@ public:
     const uint8_t* End() const { return m_start + m_size; }
     uint32_t Size() const { return m_size; }
     uint16_t TypeWord() const { return U16(2); }
-    int32_t TypeCode() const { return m_start ? m_start[3] : int32_t(kTCNone); }
+    TDTypeCode TypeCode() const { return m_start ? TDTypeCode(m_start[3]) : kTCNone; }
     bool HasFlag(uint16_t flag) const { return TypeWord() & flag; }
 
     // Offsets count from the record's start. What lies outside is 0 or null.

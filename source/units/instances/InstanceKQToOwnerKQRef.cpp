@@ -18,7 +18,7 @@ MgErr InstanceKQToOwnerKQRef::UnFlatten(JQDataReader* reader, LinkObj* refer, Lo
     const LinkIdentity owner = ComputeOwnerIdentity(refer->Identity());
     const LinkRef* const found = FindLinkRefInList(refer->GetRefs(), owner, kType, false);
     if (!found)
-        return CompleteCreation(new InstanceKQToOwnerKQRef(owner, static_cast<KQLinkObj*>(refer)), load, 1);
+        return CompleteCreation(new InstanceKQToOwnerKQRef(owner, static_cast<KQLinkObj*>(refer)), load, true);
     ReportRedundantLinkRef(refer, found);
     return kNoErr;
 }

@@ -45,7 +45,7 @@ class ExecKQ final : public IExecKQ {
     Gexon* FindFromServerKQID(int32_t id, JQContext* context) override { return FindKQFromServerKQID(id, context); }
     uint32_t GetServerKQID(const Gexon* unit) override { return unit->m_serverKQID.PublishedId(); }
 
-    int16_t KQType(const Gexon* unit) override { return unit->Kind(); }
+    KQTypes KQType(const Gexon* unit) override { return unit->Kind(); }
     int16_t KQPriority(const Gexon* unit) override { return unit->m_priority; }
     int32_t KQPrefEClass(const Gexon* unit) override { return unit->m_prefExecSystem; }
     KQPersistFlags1 GetFlags1(const Gexon* unit) override { return unit->m_persistFlags1; }
@@ -123,7 +123,7 @@ class ExecKQ final : public IExecKQ {
 
     int32_t SetPurgeability(Gexon* unit, bool purgeable) override { return unit->SetPurgeability(purgeable); }
     bool IsPurgeable(Gexon* unit) override { return unit->IsPurgeable(); }
-    void Close(Gexon* unit) override { unit->Close(0); }
+    void Close(Gexon* unit) override { unit->Close(kMarksAndPurges); }
 
     GenericList<Gexon*>* Callers(Gexon* unit) override { return &unit->m_callers; }
     GenericList<Gexon*>* Callees(Gexon* unit) override { return &unit->m_callees; }

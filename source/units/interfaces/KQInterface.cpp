@@ -1,3 +1,4 @@
+#include "core/Flags.h"
 #include "core/JQExcept.h"
 #include "linker/graph/LinkRef.h"
 #include "types/core/descriptors/TDCompare.h"
@@ -7,6 +8,7 @@
 #include "units/interfaces/MemberInterface.h"
 
 enum InterfaceDifference : int32_t {
+    kSameInterface = 0,
     kOtherPattern = 0x1,
     kOtherPane = 0x2,
     kOtherPriority = 0x4,
@@ -15,6 +17,7 @@ enum InterfaceDifference : int32_t {
     kOtherScope = 0x80,
     kUnlikeAnyUnit = 0x100,
 };
+FLAGS(InterfaceDifference)
 constexpr int32_t kNotCompared = -1;
 
 // -1: the unit is no item of the library, or there is no library.
@@ -28,12 +31,12 @@ static int32_t ScopeIn(LinkObj* library, const LinkIdentity& member, const char*
     return scope;
 }
 
-static int32_t ComparePanes(const TDR& unitPane, const TDR& memberPane)
+static InterfaceDifference ComparePanes(const TDR& unitPane, const TDR& memberPane)
 {
     constexpr int32_t kPaneComparison = kCmpAnyTypedef | kCmpCallable | kCmpClassesOnly | kCmpNoTypedefs;
     if (TDRFunction(unitPane).GetConPanePattern() != TDRFunction(memberPane).GetConPanePattern())
         return kOtherPattern;
-    return memberPane.CmpTD(unitPane, kPaneComparison) ? kOtherPane : 0;
+    return memberPane.CmpTD(unitPane, kPaneComparison) ? kOtherPane : kSameInterface;
 }
 
 int32_t Gexon::CompareInterface(LinkRef* other, void* errList, void* reply)
@@ -72,7 +75,7 @@ int32_t Gexon::CompareInterface(LinkRef* other, void* errList, void* reply)
                                      "Gexon::CompareInterface: KQ has a library, but couldn't find itself in library");
     const int32_t otherScope = ScopeIn(other->GetRefer(), other->GetRefee()->Identity(),
                                        "Gexon::CompareInterface: otherKQlinkRef has a library, but couldn't find itself in library");
-    int32_t differences = ComparePanes(m_cpTM, saved.connectorPane);
+    InterfaceDifference differences = ComparePanes(m_cpTM, saved.connectorPane);
     if (otherScope >= 0 && otherScope != (ownScope < 0 ? kScopeWithoutItem : ownScope))
         differences |= kOtherScope;
     if (IsReentrant() != bool(saved.persistFlags1 & kKQAnyReentrant))
@@ -94,12 +97,13 @@ static LinkIdentity MemberIdentity(LinkObj* library, const Gexon* unit)
 
 int32_t Gexon::CheckDynamicDispatchInterface(void* errList, void* reply)
 {
-    constexpr int32_t kPrivate = 2, kWrongScope = 2;
+    constexpr int32_t kPrivate = 2;
+    constexpr InterfaceDifference kWrongScope = kOtherPane;
     if (m_instrState & kKQNeedsTypeProp || Kind() != kStandardKQ || IsClone() || !IsClassMember())
         return 0;
     IUDClass& classes = Component<IUDClass>::Get();
     if (FindLinkRefInList(m_library->GetRefs(), m_identity, kMemberRef, false) && classes.FindDynamicDispatchInputTerminal(this) != -1) {
-        const int32_t scope = Component<IJQLibrary>::Get().GetScopeOfMember(m_library, m_identity);
+        const IJQLibrary::Scope scope = IJQLibrary::Scope(Component<IJQLibrary>::Get().GetScopeOfMember(m_library, m_identity));
         if (scope == kPrivate || scope == IJQLibrary::kNoAccess)
             return kWrongScope;
     }

@@ -90,7 +90,7 @@ static void CloseUnitsOf(JQContext* context)
 // Libraries with data in use stay at first. They are to go before units are taken from them one by one.
 static void CloseWhatStayed()
 {
-    ForEachContext(nullptr, [](JQContext* context) { context->Mark(0); });
+    ForEachContext(nullptr, [](JQContext* context) { context->Mark(kMarkClosing); });
     (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // the units go anyway
 }
 

@@ -15,7 +15,7 @@ static MgErr Answer(DiagramFLParamBlock* block, MgErr err)
 static std::string TextOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
 // Empty: it has no name.
-static std::string URLOf(const void* name, int32_t kind)
+static std::string URLOf(const void* name, FeedNameKind kind)
 {
     if (kind == kFeedURL)
         return TextOf(static_cast<LStrHandle>(const_cast<void*>(name)));
@@ -103,7 +103,7 @@ static MgErr MayRead(const DiagramFL& feed, bool byRefnum)
     }
 }
 
-static MgErr Transfer(const void* nameOrRef, int32_t kind, DiagramFL::Action action, DiagramFLParamBlock* block,
+static MgErr Transfer(const void* nameOrRef, FeedNameKind kind, DiagramFL::Action action, DiagramFLParamBlock* block,
                       MgErr (*refusal)(const DiagramFL& feed, bool byRefnum))
 {
     if (kind == kFeedRefnum)
@@ -119,7 +119,7 @@ static MgErr Transfer(const void* nameOrRef, int32_t kind, DiagramFL::Action act
     return err ? Answer(block, err) : RunOperation(block->refnum, action, block, &url, refusal);
 }
 
-MgErr RTFeedlinkRefRead(const void* nameOrRef, int32_t kind, int32_t timeoutMs, int32_t waitForNew, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, int32_t waitForNew, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;
@@ -127,7 +127,7 @@ MgErr RTFeedlinkRefRead(const void* nameOrRef, int32_t kind, int32_t timeoutMs, 
     return Transfer(nameOrRef, kind, DiagramFL::kRead, block, MayRead);
 }
 
-MgErr RTFeedlinkRefWrite(const void* nameOrRef, int32_t kind, int32_t timeoutMs, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;
@@ -135,7 +135,7 @@ MgErr RTFeedlinkRefWrite(const void* nameOrRef, int32_t kind, int32_t timeoutMs,
     return Transfer(nameOrRef, kind, DiagramFL::kWrite, block, MayWrite);
 }
 
-MgErr RTFeedlinkRefOpen(uint32_t* refnum, const void* name, int32_t kind, int32_t mode, int32_t timeoutMs, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefOpen(uint32_t* refnum, const void* name, FeedNameKind kind, int32_t mode, int32_t timeoutMs, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;

@@ -16,7 +16,7 @@ public:
     const URL* url(JQStatus& status) const override { return IOVariableContainer::url(status); }
     void close(JQStatus& status) override { IOVariableContainer::close(status); }
     const std::string& omEngineClassName(JQStatus& status) const override { return omClassName(status); }
-    int32_t omEngineGenericType(JQStatus&) const override { return kVariableType; }
+    fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus&) const override { return kVariableType; }
     void remoteEngines(std::vector<SmartPtr<IEngine>>*, JQStatus&) const override {}  // it knows none
     IIOVariableEngine* asIOVariableEngine() override { return this; }
 

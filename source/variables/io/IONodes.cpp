@@ -73,13 +73,13 @@ template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* 
 int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t*)
 {
     return AccessChannel(type, node, errorStatus,
-                         [&](IOVRuntimeImplementation& channel) { return channel.readVariable(data, time, channel.isImmediate(), errorStatus); });
+                         [&](IOVRuntimeImplementation& channel) { return channel.readVariable(data, time, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
 }
 
 int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader*, NodeData* node, const void* data, int32_t* errorStatus, uint8_t*)
 {
     return AccessChannel(type, node, errorStatus,
-                         [&](IOVRuntimeImplementation& channel) { return channel.writeVariable(data, channel.isImmediate(), errorStatus); });
+                         [&](IOVRuntimeImplementation& channel) { return channel.writeVariable(data, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
 }
 
 bool IndustrialRunTimeLocalInterface::AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source)

@@ -104,12 +104,12 @@ bool IOVariable::init(const URL* url, const char* className, JQStatus& status)
     return !status.failed();
 }
 
-void IOVariable::Read(void* data, ATime128* time, uint8_t mode, JQStatus& status)
+void IOVariable::Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_runtime.readVariable(data, time, mode, isError); });
 }
 
-void IOVariable::Write(const void* data, uint8_t mode, JQStatus& status)
+void IOVariable::Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_runtime.writeVariable(data, mode, isError); });
 }
@@ -127,12 +127,12 @@ void IOVariable::UnforceVariable(const char16_t* address, JQStatus& status) { Fo
 
 // -- Containers
 
-void IOVariableContainer::Read(void* data, ATime128* time, uint8_t mode, JQStatus& status)
+void IOVariableContainer::Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_runtime.readContainer(getDataTDR(status), data, time, mode, isError); });
 }
 
-void IOVariableContainer::Write(const void* data, uint8_t mode, JQStatus& status)
+void IOVariableContainer::Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_runtime.writeContainer(getDataTDR(status), data, mode, isError); });
 }

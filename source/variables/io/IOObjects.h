@@ -34,8 +34,8 @@ protected:
     const hyx::WString& host() const { return m_host; }  // "localhost" for all names of this machine
     const IO_URL& ioURL() const;
     // By an IOVRuntimeImplementation::Mode. What is neither a channel nor a container has no value.
-    virtual void Read(void*, ATime128*, uint8_t mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-    virtual void Write(const void*, uint8_t mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+    virtual void Read(void*, ATime128*, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+    virtual void Write(const void*, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 
     IOVRuntimeImplementation m_runtime;
 
@@ -53,8 +53,8 @@ public:
     void UnforceVariable(const char16_t* address, JQStatus& status) override;
 
 private:
-    void Read(void* data, ATime128* time, uint8_t mode, JQStatus& status) override;
-    void Write(const void* data, uint8_t mode, JQStatus& status) override;
+    void Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
+    void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
 };
 
 // Its value is the array of all its channels' values.
@@ -63,8 +63,8 @@ public:
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
 
 private:
-    void Read(void* data, ATime128* time, uint8_t mode, JQStatus& status) override;
-    void Write(const void* data, uint8_t mode, JQStatus& status) override;
+    void Read(void* data, ATime128* time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
+    void Write(const void* data, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;
 };
 
 // An object of the class, or null with a failed status.

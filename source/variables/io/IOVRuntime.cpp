@@ -82,7 +82,7 @@ template <class Call> int32_t IOVRuntimeImplementation::Access(int32_t* errorSta
     });
 }
 
-int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, uint8_t mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, Mode mode, int32_t* errorStatus)
 {
     ATime128 unused;
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) {
@@ -90,14 +90,14 @@ int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, uint8
     });
 }
 
-int32_t IOVRuntimeImplementation::writeVariable(const void* data, uint8_t mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::writeVariable(const void* data, Mode mode, int32_t* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) { return module.writeVariable(m_reference, data, mode, isError); });
 }
 
 static bool IsPlainArray(const TDR& type) { return TDRArray(type).GetNumDims() == 1; }
 
-int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, uint8_t mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, Mode mode, int32_t* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;
@@ -113,7 +113,7 @@ int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arra
     });
 }
 
-int32_t IOVRuntimeImplementation::writeContainer(const TDR& arrayType, const void* arrayHandle, uint8_t mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, int32_t* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;
@@ -153,7 +153,7 @@ int32_t IOVRuntimeImplementation::getVarDatatype(const WString& address, TDR* ty
         [&](const IORunTimeEntries& module) { return module.getVarDatatype(&address, &typeCode, &isSigned, &wordLength, &integerWordLength); });
     if (code)
         return code;
-    *type = typeCode == kTCFixedPoint ? FixedPointOf(isSigned, wordLength, integerWordLength) : TDR(MakeDefault(typeCode));
+    *type = typeCode == kTCFixedPoint ? FixedPointOf(isSigned, wordLength, integerWordLength) : TDR(MakeDefault(TDTypeCode(typeCode)));
     return *type ? int32_t(kNoErr) : kNoValueYetErr;
 }
 

@@ -26,11 +26,11 @@ public:
     void close();
     void setDeferredError(int32_t code) { m_deferredCode = code; }  // each operation answers it
 
-    int32_t readVariable(void* data, ATime128* time, uint8_t mode, int32_t* errorStatus);  // a datum of the type that it was opened with
-    int32_t writeVariable(const void* data, uint8_t mode, int32_t* errorStatus);
+    int32_t readVariable(void* data, ATime128* time, Mode mode, int32_t* errorStatus);  // a datum of the type that it was opened with
+    int32_t writeVariable(const void* data, Mode mode, int32_t* errorStatus);
     // Arrays with one dimension. Reading sizes the array; its time is 0. kVariableTypeErr: not such a type
-    int32_t readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, uint8_t mode, int32_t* errorStatus);
-    int32_t writeContainer(const TDR& arrayType, const void* arrayHandle, uint8_t mode, int32_t* errorStatus);
+    int32_t readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, Mode mode, int32_t* errorStatus);
+    int32_t writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, int32_t* errorStatus);
 
     const std::string& address() const { return m_address; }
     bool isImmediate() const { return m_immediate; }  // the mode of nodes

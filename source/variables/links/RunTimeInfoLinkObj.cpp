@@ -106,7 +106,7 @@ MgErr VariableRunTimeInfoLinkObj::MakeAnew(const VariableLinkerInfo& info, const
     });
 }
 
-int32_t VariableRunTimeInfoLinkObj::CheckContainingLibrary(int32_t, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult VariableRunTimeInfoLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType, JQLibrary** library, const LinkIdentity** identity)
 {
     if (library)
         *library = nullptr;

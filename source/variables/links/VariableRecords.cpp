@@ -86,7 +86,7 @@ template <class Ref> static MgErr KQToVariableLinkRefUnFlatten(JQDataReader* rea
         ReportRedundantLinkRef(refer, there);
         return kNoErr;
     }
-    return LinkRef::CompleteCreation(new Ref(refee, refer, saved.text, saved.info, saved.typedefs), load, 1);
+    return LinkRef::CompleteCreation(new Ref(refee, refer, saved.text, saved.info, saved.typedefs), load, true);
 }
 
 template <class Ref> static MgErr DSToVariableLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, LoadState* load)
@@ -99,7 +99,7 @@ template <class Ref> static MgErr DSToVariableLinkRefUnFlatten(JQDataReader* rea
     const LinkIdentity refee = LinkIdentity::LinkIdentityOrEmptyPath(saved.name, refer->Identity().GetContext(), nullptr);
     auto* const there = static_cast<Ref*>(FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false));
     if (!there)
-        return LinkRef::CompleteCreation(new Ref(refee, static_cast<DSLinkObj*>(refer), saved.offsets), load, 0);
+        return LinkRef::CompleteCreation(new Ref(refee, static_cast<DSLinkObj*>(refer), saved.offsets), load, false);
     ReportRedundantLinkRef(refer, there);
     for (const int32_t offset : saved.offsets)
         there->InsertOffset(offset);

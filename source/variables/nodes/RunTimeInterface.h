@@ -22,7 +22,7 @@ enum VariableRunTimeKind : int32_t {
 class IVariableRunTimeBase {
 public:
     virtual ~IVariableRunTimeBase() = default;
-    virtual int32_t GetKind() const = 0;
+    virtual VariableRunTimeKind GetKind() const = 0;
     virtual hyx::Guid GetID() const = 0;
     virtual void Init() {}  // once, when all interfaces are there
 
@@ -46,7 +46,7 @@ public:
 
 class IVariableRunTimeDataPointer : public IVariableRunTimeBase {
 public:
-    int32_t GetKind() const final { return kRunTimeDataPointer; }
+    VariableRunTimeKind GetKind() const final { return kRunTimeDataPointer; }
     virtual void* GetDataPointer(NodeData* node) = 0;  // stays the same for the variable's life
     virtual MgErr AcquireLock(NodeData* node) = 0;     // these stand around each access
     virtual MgErr ReleaseLock(NodeData* node) = 0;
@@ -55,7 +55,7 @@ public:
 
 class IVariableRunTimeProcs : public IVariableRunTimeBase {
 public:
-    int32_t GetKind() const final { return kRunTimeProcs; }
+    VariableRunTimeKind GetKind() const final { return kRunTimeProcs; }
     // A code with *errorStatus 0 is a warning. The time may be null.
     virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag) = 0;
     virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, int32_t* errorStatus, uint8_t* waitFlag) = 0;
@@ -67,7 +67,7 @@ public:
 
 class IVariableRunTimeCustomGencode : public IVariableRunTimeBase {
 public:
-    int32_t GetKind() const final { return kRunTimeCustomGencode; }
+    VariableRunTimeKind GetKind() const final { return kRunTimeCustomGencode; }
 };
 
 }  // namespace fq::variable

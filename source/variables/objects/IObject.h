@@ -44,7 +44,7 @@ public:
 
     virtual ~IObject() = default;
     virtual const std::string& omClassName(JQStatus& status) const = 0;  // one of the names below
-    virtual int32_t omGenericType(JQStatus& status) const = 0;           // a GenericType
+    virtual GenericType omGenericType(JQStatus& status) const = 0;
     virtual void close(JQStatus& status) = 0;
     virtual const URL* url(JQStatus& status) const = 0;                  // the object's own
     virtual const std::string& name(JQStatus& status) const = 0;
@@ -130,7 +130,7 @@ public:
 class IEngine : public hyx::RefCountedInterface<IEngine> {
 public:
     virtual const std::string& omEngineClassName(JQStatus& status) const = 0;
-    virtual int32_t omEngineGenericType(JQStatus& status) const = 0;
+    virtual fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus& status) const = 0;
     virtual const URL* url(JQStatus& status) const = 0;
     virtual void close(JQStatus& status) = 0;
     virtual void remoteEngines(std::vector<SmartPtr<IEngine>>* engines, JQStatus& status) const = 0;

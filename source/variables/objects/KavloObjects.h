@@ -32,7 +32,7 @@ public:
     void close(JQStatus&) override {}
     SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
     const std::string& omEngineClassName(JQStatus& status) const override { return this->omClassName(status); }
-    int32_t omEngineGenericType(JQStatus&) const override { return IObject::kVariableType; }
+    fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus&) const override { return IObject::kVariableType; }
 };
 
 }  // namespace fq::variable::dynamic

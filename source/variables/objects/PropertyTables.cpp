@@ -209,7 +209,7 @@ static constexpr PropertyRow dexFunctbl[] = {
 };
 static_assert(std::size(dexFunctbl) == kProperties);
 
-const PropertyRow* ResolvePropertyRow(int32_t tagId, int32_t genericType)
+const PropertyRow* ResolvePropertyRow(int32_t tagId, fq::variable::dynamic::IObject::GenericType genericType)
 {
     if (genericType != IObject::kVariableType && genericType != IObject::kDataExchangeType) {
         DBG_REPORT(kDWarn, "Unexpected Generic Type when resolving function table");

@@ -12,7 +12,7 @@ struct PropertyRow {  // each may be null
     ObjectGetter getObject = nullptr;
     EngineAccessor getEngine = nullptr, setEngine = nullptr;
 };
-const PropertyRow* ResolvePropertyRow(int32_t tagId, int32_t genericType);  // null: no such property, or a type that is reported
+const PropertyRow* ResolvePropertyRow(int32_t tagId, fq::variable::dynamic::IObject::GenericType genericType);  // null: no such property, or a type that is reported
 
 template <class T> void Give(const T& answer, void* value, const JQStatus& status)
 {

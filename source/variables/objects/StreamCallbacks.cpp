@@ -30,7 +30,7 @@ static void CheckScheme(const URL& url, JQStatus& status)
         status.raise(kNoStreamAddressErr);
 }
 
-static uint32_t AccessOfKind(int32_t kind) { return kind == kStreamReader ? uint32_t(IObject::kReadAccess) : kind == kStreamWriter ? uint32_t(IObject::kWriteAccess) : 0; }
+static uint32_t AccessOfKind(StreamEndPointKind kind) { return kind == kStreamReader ? uint32_t(IObject::kReadAccess) : kind == kStreamWriter ? uint32_t(IObject::kWriteAccess) : 0; }
 
 // -- The end point behind a refnum
 
@@ -64,7 +64,7 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 
 // -- Creating and opening
 
-MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, int32_t kind,
+MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, StreamEndPointKind kind,
                                     int32_t bufferSize, int32_t* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
@@ -99,7 +99,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
         auto object = FindObject(*refnum, kBadObjRefErr, status);
         if (!object)
             return;
-        const uint32_t access = kind ? AccessOfKind(*kind) : AccessOfType(refnumType);
+        const uint32_t access = kind ? AccessOfKind(StreamEndPointKind(*kind)) : AccessOfType(refnumType);
         if (!access && (kind || ConfiguredAccess(StaticConfigOf(refnumType)).isPresent))
             return status.raise(kArgErr);
         if (NetworkStream* const stream = StreamOf(object.get(), status)) {

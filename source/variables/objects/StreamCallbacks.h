@@ -8,7 +8,7 @@ struct DSHeader;
 enum StreamEndPointKind : int32_t { kStreamReader = 0, kStreamWriter = 1 };
 
 // Where there was none. A null address creates nothing. kNoStreamBufferErr: no room for any element; kNoStreamAddressErr
-MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, int32_t kind,
+MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, StreamEndPointKind kind,
                                     int32_t bufferSize, int32_t* isError);
 // Opens the refnum's end point, which exists. Without a kind its type says which it is.
 MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void* unused,

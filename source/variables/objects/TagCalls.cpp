@@ -16,8 +16,8 @@ using namespace fq::variable::dynamic;
 
 static const std::string& ClassNameOf(const IObject& object, JQStatus& status) { return object.omClassName(status); }
 static const std::string& ClassNameOf(const IEngine& engine, JQStatus& status) { return engine.omEngineClassName(status); }
-static int32_t GenericTypeOf(const IObject& object, JQStatus& status) { return object.omGenericType(status); }
-static int32_t GenericTypeOf(const IEngine& engine, JQStatus& status) { return engine.omEngineGenericType(status); }
+static fq::variable::dynamic::IObject::GenericType GenericTypeOf(const IObject& object, JQStatus& status) { return object.omGenericType(status); }
+static fq::variable::dynamic::IObject::GenericType GenericTypeOf(const IEngine& engine, JQStatus& status) { return engine.omEngineGenericType(status); }
 
 enum TagOperation : int32_t { kGetTag = 0, kSetTag = 1 };
 

@@ -38,7 +38,7 @@ static uint32_t AccessOf(const VariableAccessOptions* options, const TDR& refnum
            AccessOfOption(options->write, IObject::kWriteAccess, IObject::kOptionalWriteAccess);
 }
 
-static void OpenBuffered(IObject& object, int32_t flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
+static void OpenBuffered(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
                          JQStatus& status)
 {
     IVariable* const variable = object.asVariable(status);
@@ -52,7 +52,7 @@ static void OpenBuffered(IObject& object, int32_t flavor, uint32_t access, const
         object.asyncOpen(access, request.dataType, request.readTimestamps, status);
 }
 
-static void OpenAs(IObject& object, int32_t flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
+static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
                    int32_t* timeout, JQStatus& status)
 {
     switch (flavor) {
@@ -68,7 +68,7 @@ static void OpenAs(IObject& object, int32_t flavor, uint32_t access, const OpenR
     }
 }
 
-MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
+MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
                                         const VariableAccessOptions* options, uint32_t bufferSize, uint32_t* occurrence, int32_t* timeout,
                                         int32_t* isError)
 {
@@ -114,29 +114,31 @@ static bool IsReady(ObjectUse& object, const AccessRequest& request, uint32_t* o
     return !EnsureOpenForAccess(*object, &object, request, occurrence, timeout, status) && !status.failed();
 }
 
-static void Read(IObject& object, int32_t resID, void* data, ATime128* time, JQStatus& status)
+static void Read(IObject& object, VariableAccessId resID, void* data, ATime128* time, JQStatus& status)
 {
     switch (resID) {
     case kReadVariable: return object.read(data, time, status);
     case kScannedReadVariable: return object.scannedRead(data, time, status);
     case kDirectReadVariable: return object.directRead(data, time, status);
+    default: break;
     }
     DBG_REPORT(kDWarn, "Invalid resID for SharedVariableDynamicReadCallback: " << resID);
     status.raise(kFailureErr);
 }
 
-static void Write(IObject& object, int32_t resID, const void* data, JQStatus& status)
+static void Write(IObject& object, VariableAccessId resID, const void* data, JQStatus& status)
 {
     switch (resID) {
     case kWriteVariable: return object.write(data, status);
     case kScannedWriteVariable: return object.scannedWrite(data, status);
     case kDirectWriteVariable: return object.directWrite(data, status);
+    default: break;
     }
     DBG_REPORT(kDWarn, "Invalid resID for SharedVariableDynamicWriteCallback: " << resID);
     status.raise(kFailureErr);
 }
 
-MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, int32_t resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                         int32_t skipTypeCheck, int32_t readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
                                         int32_t* timeout, int32_t* isError)
 {
@@ -148,7 +150,7 @@ MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, int32_t resID, con
     });
 }
 
-MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, int32_t resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          int32_t skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, int32_t* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {

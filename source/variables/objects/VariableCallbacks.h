@@ -26,17 +26,17 @@ enum VariableAccessId : int32_t {
 };
 
 // Below 0, typeIndex means the type that the refnum's own type names. Without options it names the rights, too.
-MgErr SharedVariableDynamicOpenCallback(int32_t flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
+MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
                                         const VariableAccessOptions* options, uint32_t bufferSize, uint32_t* occurrence, int32_t* timeout,
                                         int32_t* isError);
 // After the wait, with the rights that the open had. This one always sets *isError. -1950678961: not open
 MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
                                                   uint32_t access, int32_t* isError);
 
-MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, int32_t resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                         int32_t skipTypeCheck, int32_t readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
                                         int32_t* timeout, int32_t* isError);
-MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, int32_t resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          int32_t skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, int32_t* isError);
 
 // *timedOut: nothing was there yet, or no room. *mustWait: the object isn't open yet. *wait is an occurrence for either.

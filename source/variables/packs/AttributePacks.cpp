@@ -96,7 +96,7 @@ static constexpr PackAttribute kInitialValueAttributes[] = {{"Value", true}};
 InitialValueFeaturePack::InitialValueFeaturePack() : AttributeFeaturePack("Initial Value", kInitialValueAttributes) {}
 
 // What a text begins with, as streams read numbers, in the range of an integer type.
-static bool IsIntegerOfType(std::string_view text, int32_t typeCode)
+static bool IsIntegerOfType(std::string_view text, TDTypeCode typeCode)
 {
     const bool isSigned = typeCode <= kTCInt64;
     const int32_t bits = 8 << ((typeCode - kTCInt8) % 4);
@@ -112,7 +112,7 @@ static bool IsIntegerOfType(std::string_view text, int32_t typeCode)
 
 static int32_t CheckInitialValue(const TDR& type, const String& text)
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     if (type.ContainsTypedef())
         return kInitialValueTypeErr;
     if (code == kTCFloat32 || code == kTCFloat64)

@@ -6,7 +6,7 @@ namespace fq::variable {
 static VariableDataType Classify(const TDR& element, bool isArray)
 {
     constexpr uint32_t kWaveformHead = 48;
-    const int32_t code = element.GetTypeCode();
+    const TDTypeCode code = element.GetTypeCode();
     const auto as = [&](uint32_t size, uint32_t waveformKind = 0) { return VariableDataType{uint16_t(code), isArray, size, waveformKind}; };
     if (code == kTCBoolean && !isArray)
         return as(uint32_t(element.DataSize()));

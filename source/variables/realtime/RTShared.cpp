@@ -43,7 +43,7 @@ MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*
 
 uint16_t fq::variable::GetWaveformYArrayFlexType(const TDR& waveform)
 {
-    const int32_t code = TDRAnalogWaveform(waveform).GetSampleTD().GetTypeCode();
+    const TDTypeCode code = TDRAnalogWaveform(waveform).GetSampleTD().GetTypeCode();
     const auto sized = [](int32_t exponent, uint16_t kind) { return uint16_t((exponent + 1) << 8 | kind); };
     if (code >= kTCInt8 && code <= kTCInt64)
         return sized(code - kTCInt8, 0);

@@ -11,13 +11,13 @@ using nwstreams::IDataConverter;
 
 bool P2PIsRawType(const TDR& type)
 {
-    const int32_t code = type.GetTypeCode();
+    const TDTypeCode code = type.GetTypeCode();
     return (code >= kTCInt8 && code <= kTCFloat64) || code == kTCBoolean;
 }
 
 MgErr ReadStreamType(const BufferWrapper& flattenedType, TDR* type)
 {
-    return UnFlattenFromKQFlexData(type, nullptr, {flattenedType.data, int32_t(flattenedType.size)}, 0, nullptr);
+    return UnFlattenFromKQFlexData(type, nullptr, {flattenedType.data, int32_t(flattenedType.size)}, kFlexReadAll, nullptr);
 }
 
 MgErr RefuseContiguous()

@@ -107,7 +107,7 @@ MgErr P2PFlexDataConverter::ReadValue(const IElement& element, void** block) con
     *block = nullptr;
     return UnFlattenFromKQFlexData(nullptr, block,
                                    {m_flattenedType.data(), int32_t(m_flattenedType.size()), element.bytes() + kLengthSize, int32_t(element.size() - kLengthSize)},
-                                   0, nullptr);
+                                   kFlexReadAll, nullptr);
 }
 
 MgErr P2PFlexDataConverter::convertToNative(const IElement& element, void* data)

@@ -11,7 +11,7 @@ inline constexpr char16_t NetworkStreamSchemeW[] = u"fq.dex";
 class NetworkStreamObject : public AddressedObject {
 public:
     NetworkStreamObject() : AddressedObject("NetworkStreamObject", "Stream Engine") {}
-    int32_t omGenericType(JQStatus&) const override { return kDataExchangeType; }
+    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus&) const override { return kDataExchangeType; }
     SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
 };
 

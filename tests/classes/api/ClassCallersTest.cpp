@@ -21,7 +21,7 @@ protected:
     Ref* Refer(Gexon* caller, const UDClassLibrary* library, const UDClassAPILinkCache& cache = {}, InvokeUsage usage = kAPIMethod)
     {
         auto* const ref = new Ref(library->APIs().MakeClassAPIIdentity(usage, "draw.kq"), ObjectOf(caller), cache);
-        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
         return ref;
     }
     static bool WasMarked(const Gexon* caller) { return !(caller->m_persistFlags2 & kKQFitsItsCallees); }
@@ -106,7 +106,7 @@ TEST_F(ClassCallers, BringTheClassAndItGoesWithThem)
     ASSERT_FALSE(FindClassLibraryLinkObj(Ident("A.jqclass")));
     Gexon* const caller = Caller("main.kq");
     auto* const ref = new KQToUDClassAPILinkRef(ClassAPIIdentity(Ident("B.jqclass", "/c/B.jqclass"), kAPIMethod, "draw.kq"), ObjectOf(caller));
-    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 1), kNoErr);
+    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, true), kNoErr);
     ASSERT_TRUE(ref->GetRefee());
     EXPECT_TRUE(FindClassLibraryLinkObj(Ident("A.jqclass")));
     EXPECT_EQ(caller->m_linkObj->RemoveRecurse(), kNoErr);
@@ -143,8 +143,8 @@ TEST_F(ClassCallers, OfDataMayHaveToBeMembers)
     for (const auto& c : cases) {
         for (UDClassLibrary* const library : {a, b})
             library->ClearClassFlags(kClassRefsToSelfLimited | kClassRefsToChildrenLimited);
-        a->SetClassFlags(c.flagsOfA);
-        b->SetClassFlags(c.flagsOfB);
+        a->SetClassFlags(UDClassLibFlag(c.flagsOfA));
+        b->SetClassFlags(UDClassLibFlag(c.flagsOfB));
         Gexon* const caller = Caller(c.caller);
         Refer<DataValueRefKQToUDClassAPILinkRef>(caller, b);
         EXPECT_EQ(WasMarked(caller), c.isMarked) << c.caller;
@@ -164,7 +164,7 @@ protected:
         UDClassAPILinkCache cache;
         cache.functionType = MethodPane(GetiL(), kTerminalDynamicDispatch);
         auto* const ref = new KQToUDClassAPILinkRef(ClassAPIIdentity(Ident("A.jqclass", "/c/A.jqclass"), kAPIMethod, "draw.kq"), ObjectOf(m_caller), cache);
-        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
     }
 
     static MgErr Open(const LinkIdentity& library)

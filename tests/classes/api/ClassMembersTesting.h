@@ -11,7 +11,7 @@ inline TDR MethodPane(const TDR& terminal, uint32_t flags)
 {
     TDWFunction pane(nullptr);
     EXPECT_EQ(pane.AppendEltTD(terminal), kNoErr);
-    EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+    EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     return pane.CheckIn();
 }
 
@@ -33,7 +33,7 @@ protected:
         unit->SetCPTM(MethodPane(terminal, isDispatched ? uint32_t(kTerminalDynamicDispatch) : 0));
         EXPECT_TRUE(CreateKQLinkObj(&m_err, nullptr, unit, kKQLinkObjType, identity, false)) << m_err;
         if (const size_t colon = name.rfind(':'); colon != std::string::npos) {
-            EXPECT_EQ(LinkRef::CompleteCreation(new KQToLibRef(Ident(name.substr(0, colon)), ObjectOf(unit)), nullptr, 0), kNoErr);
+            EXPECT_EQ(LinkRef::CompleteCreation(new KQToLibRef(Ident(name.substr(0, colon)), ObjectOf(unit)), nullptr, false), kNoErr);
         }
         return unit;
     }

@@ -123,7 +123,7 @@ protected:
         Hold(unit->m_linkObj);
         const LinkIdentity api = ClassAPIIdentity(Ident(user.cls, "/c/" + user.cls), user.callsMethod ? kAPIMethod : kAPIPrivateData, user.callsMethod ? "draw.kq" : "");
         auto* const ref = new KQToUDClassAPILinkRef(api, ObjectOf(unit), cache);
-        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
         ref->SetFlags(kRefLoadTried);
         RecheckKQBaseRefs(unit, false);
         m_users[name] = user;

@@ -19,7 +19,7 @@ TDR AccessorPane(bool reads, bool isDispatched)
         const uint32_t dispatch = isDispatched && (i == 3 || i == 11) ? uint32_t(kTerminalDynamicDispatch) : 0;
         EXPECT_EQ(pane.AppendEltTD(type), kNoErr);
         const uint32_t output = i < 4 ? uint32_t(kTerminalOutput) : 0, required = i == 11 ? uint32_t(kTerminalRequired) : 0;
-        EXPECT_EQ(pane.AppendTerminalFlags(output | required | dispatch), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(output | required | dispatch)), kNoErr);
     }
     if (!isDispatched) {
         EXPECT_EQ(pane.AddThrall(3, 11), kNoErr);

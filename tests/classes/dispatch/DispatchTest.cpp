@@ -52,7 +52,7 @@ protected:
     Gexon* LetCall(Gexon* caller, const char* method)
     {
         auto* const ref = new KQToUDClassAPILinkRef(m_classes[0]->GetLibrary()->APIs().MakeClassAPIIdentity(kAPIMethod, method), ObjectOf(caller));
-        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
         return caller;
     }
     int32_t Reserved(const char* unit)

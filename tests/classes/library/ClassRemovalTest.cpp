@@ -33,7 +33,7 @@ protected:
         ASSERT_TRUE(m_a && m_b && m_a->GetClass() && m_b->GetClass()) << m_err;
         for (const auto& [holder, held] : {std::pair(m_a, m_b), {m_b, m_a}}) {
             auto* const control = static_cast<KQLinkObj*>(holder->GetPrivDataCtlUnit()->m_linkObj);
-            EXPECT_EQ(LinkRef::CompleteCreation(new KQToUDClassAPILinkRef(held->APIs().MakeClassAPIIdentity(kAPIPrivateData, ""), control), nullptr, 1), kNoErr);
+            EXPECT_EQ(LinkRef::CompleteCreation(new KQToUDClassAPILinkRef(held->APIs().MakeClassAPIIdentity(kAPIPrivateData, ""), control), nullptr, true), kNoErr);
         }
         EXPECT_EQ(ClassCreation::UDClassPatchAll(nullptr), kNoErr);
     }

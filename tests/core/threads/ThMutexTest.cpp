@@ -95,10 +95,10 @@ TEST(Atomic, ChangesOnlyWhatItExpects)
     EXPECT_EQ(AtomicIsNonZero(&word), 0);
 
     uint32_t local[] = {1, 2}, shared[] = {3, 4};
-    ProtectedCopy64(local, shared, 0, nullptr);
+    ProtectedCopy64(local, shared, false, nullptr);
     EXPECT_EQ(local[1], 4u);
     local[0] = 9;
-    ProtectedCopy64(local, shared, 1, nullptr);
+    ProtectedCopy64(local, shared, true, nullptr);
     EXPECT_EQ(shared[0], 9u);
 }
 

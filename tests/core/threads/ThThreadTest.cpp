@@ -96,7 +96,7 @@ TEST(ThThread, MapsLevelsToSystemPriorities)
     Thread thread("worker");
     EXPECT_EQ(ThThreadGetPriority(thread.thread), kThNormal);
     for (int32_t level = kThBackground; level <= kThCritical; level++) {
-        EXPECT_EQ(ThThreadSetPriority(thread.thread, level), kNoErr);
+        EXPECT_EQ(ThThreadSetPriority(thread.thread, ThPriority(level)), kNoErr);
         EXPECT_EQ(ThThreadGetPriority(thread.thread), level);
     }
     DebugLines lines;
@@ -108,11 +108,11 @@ TEST(ThThread, MapsLevelsToSystemPriorities)
         EXPECT_EQ(lines.Take(), c.said);
     }
     for (int32_t level : {-1, 5})
-        ThThreadSetPriority(thread.thread, level);
+        ThThreadSetPriority(thread.thread, ThPriority(level));
     EXPECT_EQ(lines.Take(), std::vector<DebugLine>(2, {kDWarn, "bad argument to ThThreadSetPriority()"}));
 
     int32_t mine = 14, old;
-    EXPECT_EQ(ThSetSystemPriority(5, &mine, &old), kArgErr);
+    EXPECT_EQ(ThSetSystemPriority(ThPriority(5), &mine, &old), kArgErr);
     EXPECT_EQ(ThSetSystemPriority(kThVeryHigh, &mine, &old), kNoErr);
     EXPECT_EQ(old, 80);
     EXPECT_EQ(ThSetSystemPriority(kThVeryHigh, &old, &mine), kNoErr);

@@ -177,10 +177,10 @@ TEST(NumericArrayResize, AlignsTheFirstElement)
     };
     for (const auto& c : cases) {
         Block array;
-        ASSERT_EQ(NumericArrayResize(c.typeCode, c.dimensions, array.Slot(), 2), kNoErr);
+        ASSERT_EQ(NumericArrayResize(TDTypeCode(c.typeCode), c.dimensions, array.Slot(), 2), kNoErr);
         EXPECT_EQ(array.Size(), c.size);
-        EXPECT_EQ(NumericArrayResize(c.typeCode, c.dimensions, array.Slot(), 0x40000000), kMemErr);
-        ASSERT_EQ(NumericArrayResize(c.typeCode, c.dimensions, array.Slot(), 0), kNoErr);
+        EXPECT_EQ(NumericArrayResize(TDTypeCode(c.typeCode), c.dimensions, array.Slot(), 0x40000000), kMemErr);
+        ASSERT_EQ(NumericArrayResize(TDTypeCode(c.typeCode), c.dimensions, array.Slot(), 0), kNoErr);
         EXPECT_TRUE(array);
     }
 }
@@ -190,7 +190,7 @@ TEST(NumericArrayResize, RefusesWhatIsNoNumberAndDamagedSizes)
     DebugLines lines;
     Block array({-1}, 8);
     for (const int32_t code : {0, 15, 16, 31, 0x21})
-        EXPECT_EQ(NumericArrayResize(code, 1, array.Slot(), 1), kArgErr) << code;
+        EXPECT_EQ(NumericArrayResize(TDTypeCode(code), 1, array.Slot(), 1), kArgErr) << code;
     EXPECT_EQ(NumericArrayResize(kTCInt8, 0, array.Slot(), 1), kArgErr);
     EXPECT_TRUE(lines.Take().empty());
     EXPECT_EQ(NumericArrayResize(kTCInt8, 1, array.Slot(), 1), kArgErr);

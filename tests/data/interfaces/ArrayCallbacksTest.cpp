@@ -39,7 +39,7 @@ TEST_F(ArrayCallbacksTest, StoredDataBelongToOneSlot)
         TestDatum source(texts, kTexts);
         LongText destination;
         IJQData* object;
-        ASSERT_EQ(JQDataInterfaceFactory(texts, source.Data(), mode, true, &object), kNoErr);
+        ASSERT_EQ(JQDataInterfaceFactory(texts, source.Data(), DataObjectMode(mode), true, &object), kNoErr);
         EXPECT_EQ(ConvertInterfaceToJQData(object, destination.Data()), kNoErr);
         EXPECT_EQ(destination.Digits(), kTexts);
         EXPECT_NE(destination.Handle(), source.Handle());

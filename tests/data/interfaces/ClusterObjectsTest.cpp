@@ -43,7 +43,7 @@ TEST_F(ClusterObjectsTest, FieldsAreSharedObjects)
     EXPECT_EQ(none, nullptr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "clusterCode not implemented"}}));
     EXPECT_EQ(CallSlot(m_object, 6, 4, 0, &none), kNoSuchFieldErr);
-    EXPECT_EQ(JQDataInterfaceFactory(m_type, nullptr, kReferToDatum, 0, &none), kArgErr);
+    EXPECT_EQ(JQDataInterfaceFactory(m_type, nullptr, kReferToDatum, false, &none), kArgErr);
 }
 
 TEST_F(ClusterObjectsTest, SetElementWritesTheField)

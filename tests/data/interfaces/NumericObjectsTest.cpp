@@ -158,11 +158,11 @@ TEST_F(NumericObjectsTest, TypesFromOutsideAreAskedNotTrusted)
     IJQData* object;
     for (const int16_t code : {0x03, 0x21, 0x30, 0x40, 0x50}) {
         type.code = code;
-        EXPECT_EQ(JQDataInterfaceFactory(&type, &datum, kReferToDatum, 0, &object), kFailureErr) << code;
+        EXPECT_EQ(JQDataInterfaceFactory(&type, &datum, kReferToDatum, false, &object), kFailureErr) << code;
     }
     type.code = 3;
     type.answersNumeric = true;
-    ASSERT_EQ(JQDataInterfaceFactory(&type, &datum, kReferToDatum, 0, &object), kNoErr);
+    ASSERT_EQ(JQDataInterfaceFactory(&type, &datum, kReferToDatum, false, &object), kNoErr);
     TestObject<IJQInt32> own(GetiL(), &datum);
     int32_t equal;
     EXPECT_EQ(own->Equals(object, &equal), kFailureErr);
@@ -182,14 +182,14 @@ TEST_F(NumericObjectsTest, FactoriesRefuseWhatTheyCannotMake)
     EXPECT_EQ(lines.Take(), std::vector<DebugLine>());
     EXPECT_EQ(JQNumericInterfaceFactory(0x0F, &type, &datum, false, &object), kNotImplementedErr);
     EXPECT_EQ(JQNumericInterfaceFactory(-1, &type, &datum, false, &object), kNotImplementedErr);
-    EXPECT_EQ(JQDataInterfaceFactory(GetPathTD(), &datum, kReferToDatum, 0, &object), kNotImplementedErr);
+    EXPECT_EQ(JQDataInterfaceFactory(GetPathTD(), &datum, kReferToDatum, false, &object), kNotImplementedErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{2, "JQNumericInterfaceFactory : Unable to Handle Type Code = 15"},
                                                     {2, "JQNumericInterfaceFactory : Unable to Handle Type Code = -1"},
                                                     {2, "JQTypeDescInterfaceFactory : Undefined Type Code = 50"}}));
     EXPECT_EQ(object, nullptr);
     const TDR& number = GetiL();
     ForEachFailingAllocation([&] {
-        const MgErr err = JQDataInterfaceFactory(number, &datum, kCopyDatum, 0, &object);
+        const MgErr err = JQDataInterfaceFactory(number, &datum, kCopyDatum, false, &object);
         EXPECT_EQ(err, object ? kNoErr : kMemErr);
         return object && !object->Release();
     });

@@ -22,11 +22,11 @@ struct FixedPointProperties : testing::Test {
         SetDSAlignment(8);
         td.SetEncoding(1, 16, 8, kFXPInvalidPartLength);
     }
-    template <class Value> MgErr Set(int32_t id, const TDR& valueTD, Value value) { return SetFixedPointProperties(td, id, false, valueTD, &value, &target); }
+    template <class Value> MgErr Set(int32_t id, const TDR& valueTD, Value value) { return SetFixedPointProperties(td, FixedPointProperty(id), false, valueTD, &value, &target); }
     template <class Value> Value Get(int32_t id, const TDR& valueTD)
     {
         Value value{};
-        EXPECT_EQ(SetFixedPointProperties(td, id, true, valueTD, &value, nullptr), kNoErr);
+        EXPECT_EQ(SetFixedPointProperties(td, FixedPointProperty(id), true, valueTD, &value, nullptr), kNoErr);
         return value;
     }
 
@@ -92,6 +92,6 @@ TEST_F(FixedPointProperties, AreKnownOfEveryNumber)
     uint8_t status = 7;
     EXPECT_EQ(TDGetProperties(TDRNumeric(GetiL()), kFXPOverflowStatus, GetBoolTD(), &status), kNoErr);
     EXPECT_EQ(status, 0);
-    EXPECT_EQ(TDGetProperties(TDRNumeric(GetiL()), 13, GetBoolTD(), &status), kArgErr);
+    EXPECT_EQ(TDGetProperties(TDRNumeric(GetiL()), FixedPointProperty(13), GetBoolTD(), &status), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarnInternal, "Unknown id: 13"}}));
 }

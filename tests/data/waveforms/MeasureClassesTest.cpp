@@ -22,7 +22,7 @@ class MeasureClassesTest : public testing::Test {
 protected:
     MeasureClassesTest() { SetMDTManagerForTDCore(GetMDTManager()); }
     ~MeasureClassesTest() { SetMDTManagerForTDCore(nullptr); }
-    static const TDR& Type(int16_t flavor) { return GetMDTClass(flavor)->GetTDR(); }
+    static const TDR& Type(int16_t flavor) { return GetMDTClass(MeasureDataFlavor(flavor))->GetTDR(); }
 
     AlignedTypes m_types;
 };
@@ -34,16 +34,16 @@ TEST_F(MeasureClassesTest, KnowsTheFlavorOfSamples)
     for (const int16_t flavor : {0, 4, 6, 7, 8, 9, 21})
         EXPECT_FALSE(IsAnalogWaveformFlavor(flavor)) << flavor;
     for (int32_t code = kTCInt8; code <= kTCComplexExt; code++) {
-        const int16_t flavor = WaveformFlavorFromTypeCode(code);
+        const int16_t flavor = WaveformFlavorFromTypeCode(TDTypeCode(code));
         EXPECT_TRUE(IsAnalogWaveformFlavor(flavor)) << code;
         EXPECT_EQ(TDRAnalogWaveform(Type(flavor)).GetSampleTD().GetTypeCode(), code);
     }
-    EXPECT_EQ(WaveformFlavorFromTypeCode(0x10) + WaveformFlavorFromTypeCode(kTCBoolean), 0);
+    EXPECT_EQ(WaveformFlavorFromTypeCode(kTCWithAttribute) + WaveformFlavorFromTypeCode(kTCBoolean), 0);
     EXPECT_TRUE(reports.Take().empty());
     EXPECT_EQ(WaveformFlavorFromTypeCode(kTCUnitFloat64), kFloat64Waveform);
     EXPECT_EQ(reports.Take(), (std::vector<DebugLine>{{3, "Ignoring units in waveform"}}));
-    EXPECT_EQ(GetMDTClass(4), nullptr);
-    EXPECT_EQ(GetMDTClass(-1), nullptr);
+    EXPECT_EQ(GetMDTClass(MeasureDataFlavor(4)), nullptr);
+    EXPECT_EQ(GetMDTClass(MeasureDataFlavor(-1)), nullptr);
     EXPECT_EQ(reports.Take().size(), 2u);
 }
 
@@ -52,7 +52,7 @@ TEST_F(MeasureClassesTest, GivesEveryFlavorItsDefaultValue)
     for (int16_t flavor = kOldFloat64Waveform; flavor <= kUInt64Waveform; flavor++) {
         if (flavor == 4)
             continue;
-        SCOPED_TRACE(GetMDTClass(flavor)->GetTag());
+        SCOPED_TRACE(GetMDTClass(MeasureDataFlavor(flavor))->GetTag());
         TestDatum datum(Type(flavor));
         EXPECT_TRUE(IsDefaultDefaultValue(Type(flavor), datum.Data()));
         if (IsAnalogWaveformFlavor(flavor)) {
@@ -60,7 +60,7 @@ TEST_F(MeasureClassesTest, GivesEveryFlavorItsDefaultValue)
             EXPECT_EQ(*interval, 1.0);
             *interval = 2.0;
             EXPECT_FALSE(IsDefaultDefaultValue(Type(flavor), datum.Data()));
-            EXPECT_EQ(CopyConvertMeasureData(nullptr, datum.Data(), 0, flavor, 0), kNoErr);
+            EXPECT_EQ(CopyConvertMeasureData(nullptr, datum.Data(), MeasureDataFlavor(0), MeasureDataFlavor(flavor), 0), kNoErr);
             EXPECT_EQ(*interval, 1.0);
             *interval = 2.0;
             EXPECT_EQ(Type(flavor).ResetToDefaultData(datum.Data()), kNoErr);
@@ -92,7 +92,7 @@ TEST_F(MeasureClassesTest, ConvertsBetweenFlavors)
         SCOPED_TRACE(c.name);
         TestDatum from(Type(c.from), c.source), to(Type(c.to));
         for (int32_t i = 0; i < 2; i++)  // the second time over what it held
-            EXPECT_EQ(CopyConvertMeasureData(from.Data(), to.Data(), c.from, c.to, 0), kNoErr);
+            EXPECT_EQ(CopyConvertMeasureData(from.Data(), to.Data(), MeasureDataFlavor(c.from), MeasureDataFlavor(c.to), 0), kNoErr);
         EXPECT_EQ(to.Digits(), Compact(c.result));
     }
 }
@@ -122,27 +122,27 @@ TEST_F(MeasureClassesTest, ConvertsNumbers)
     TestDatum dynamic(Type(kExpressDynamic), "00000001" NO_TIME ONE TWO_SAMPLES NO_ERROR WITHOUT_ATTRIBUTES), none(Type(kExpressDynamic));
     double number = 0;
     uint8_t truth = 0;
-    EXPECT_EQ(CopyConvertDynamicData(dynamic.Data(), &number, kExpressDynamic, -kTCFloat64, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(dynamic.Data(), &number, kExpressDynamic, MeasureDataFlavor(-kTCFloat64), 0), kNoErr);
     EXPECT_EQ(number, 0.7);
-    EXPECT_EQ(CopyConvertDynamicData(dynamic.Data(), &truth, kExpressDynamic, -kTCBoolean, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(dynamic.Data(), &truth, kExpressDynamic, MeasureDataFlavor(-kTCBoolean), 0), kNoErr);
     EXPECT_EQ(truth, 1);
-    EXPECT_EQ(CopyConvertDynamicData(none.Data(), &truth, kExpressDynamic, -kTCBoolean, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(none.Data(), &truth, kExpressDynamic, MeasureDataFlavor(-kTCBoolean), 0), kNoErr);
     EXPECT_EQ(truth, 0);
 
     const int16_t three = 3;
-    EXPECT_EQ(CopyConvertDynamicData(&three, none.Data(), -kTCInt16, kExpressDynamic, 0), kNoErr);
-    EXPECT_EQ(CopyConvertDynamicData(none.Data(), &number, kExpressDynamic, -kTCFloat64, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(&three, none.Data(), MeasureDataFlavor(-kTCInt16), kExpressDynamic, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(none.Data(), &number, kExpressDynamic, MeasureDataFlavor(-kTCFloat64), 0), kNoErr);
     EXPECT_EQ(number, 3.0);
     TestDatum former(Type(kExpressDynamic), "00000001" NO_TIME ONE TWO_SAMPLES AN_ERROR WITHOUT_ATTRIBUTES);
-    EXPECT_EQ(CopyConvertDynamicData(&three, former.Data(), -kTCInt16, kExpressDynamic, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(&three, former.Data(), MeasureDataFlavor(-kTCInt16), kExpressDynamic, 0), kNoErr);
     EXPECT_TRUE(former.Digits().ends_with(Compact(ONE "00000001" "4008000000000000" NO_ERROR WITHOUT_ATTRIBUTES)));
 
     TestDatum time(Type(kTimestamp));
     number = 2.25;
-    EXPECT_EQ(CopyConvertDynamicData(&number, time.Data(), -kTCFloat64, kTimestamp, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(&number, time.Data(), MeasureDataFlavor(-kTCFloat64), kTimestamp, 0), kNoErr);
     EXPECT_EQ(time.Digits(), "00000000000000024000000000000000");
     number = 0;
-    EXPECT_EQ(CopyConvertDynamicData(time.Data(), &number, kTimestamp, -kTCFloat64, 0), kNoErr);
+    EXPECT_EQ(CopyConvertDynamicData(time.Data(), &number, kTimestamp, MeasureDataFlavor(-kTCFloat64), 0), kNoErr);
     EXPECT_EQ(number, 2.25);
 }
 
@@ -184,8 +184,8 @@ TEST_F(MeasureClassesTest, RefusesWhatHasNoWay)
 {
     DebugLines reports;
     TestDatum time(Type(kTimestamp)), dynamic(Type(kExpressDynamic));
-    EXPECT_EQ(CopyConvertMeasureData(nullptr, time.Data(), 0, 0, 0), kArgErr);
-    EXPECT_EQ(CopyConvertMeasureData(time.Data(), time.Data(), 0, kTimestamp, 0), kArgErr);
+    EXPECT_EQ(CopyConvertMeasureData(nullptr, time.Data(), MeasureDataFlavor(0), MeasureDataFlavor(0), 0), kArgErr);
+    EXPECT_EQ(CopyConvertMeasureData(time.Data(), time.Data(), MeasureDataFlavor(0), kTimestamp, 0), kArgErr);
     EXPECT_EQ(reports.Take(), (std::vector<DebugLine>{{2, "Not a flavor in CopyConvertMeasureData call without pSrc"},
                                                       {2, "Not a flavor in CopyConvertMeasureData call"}}));
     EXPECT_EQ(CopyConvertMeasureData(dynamic.Data(), time.Data(), kExpressDynamic, kTimestamp, 0), kFailureErr);
@@ -203,7 +203,7 @@ TEST_F(MeasureClassesTest, TravelsAsFlexDataWithItsFlavor)
         ASSERT_EQ(JqVariantFlattenHelper(&blob, Type(flavor), datum.Data(), kFlexType | kFlexData), kNoErr);
         TDR read;
         void* place = back.Data();
-        EXPECT_EQ(UnFlattenFromKQFlexData(&read, &place, {static_cast<const uint8_t*>(blob.GetReadPtr()), blob.GetSize()}, 0, nullptr), kNoErr);
+        EXPECT_EQ(UnFlattenFromKQFlexData(&read, &place, {static_cast<const uint8_t*>(blob.GetReadPtr()), blob.GetSize()}, kFlexReadAll, nullptr), kNoErr);
         EXPECT_TRUE(read == Type(flavor)) << flavor;
         EXPECT_EQ(back.Digits(), datum.Digits()) << flavor;
         DSDisposePtr(blob.GetWritePtr());

@@ -17,12 +17,12 @@ class WaveObjectsTest : public testing::Test {
 protected:
     WaveObjectsTest() { SetMDTManagerForTDCore(GetMDTManager()); }
     ~WaveObjectsTest() { SetMDTManagerForTDCore(nullptr); }
-    static const TDR& Type(int16_t flavor) { return GetMDTClass(flavor)->GetTDR(); }
+    static const TDR& Type(int16_t flavor) { return GetMDTClass(MeasureDataFlavor(flavor))->GetTDR(); }
 
     template <class Object = IWaveform> static Object* New(int16_t flavor, int32_t isArray = false)
     {
         IUnknown* object = nullptr;
-        EXPECT_EQ(NewWaveObject(&object, flavor, isArray), 0);
+        EXPECT_EQ(NewWaveObject(&object, MeasureDataFlavor(flavor), isArray), 0);
         return static_cast<Object*>(object);
     }
 
@@ -38,9 +38,9 @@ public:
     uint32_t AddRef() override { return 2; }
     uint32_t Release() override { return 1; }
     int32_t AllocateSamples(int32_t count) override { return samples.assign(count, 0), 0; }
-    int32_t AccessSamples(int32_t, WDBuffer* buffer) override
+    int32_t AccessSamples(WDAccessModes, WDBuffer* buffer) override
     {
-        *buffer = {interval, start, 0, int32_t(samples.size()), m_type, samples.data(), 8, 0, this, 4, {}};
+        *buffer = {interval, start, kWDNoAccess, int32_t(samples.size()), m_type, samples.data(), 8, 0, this, 4, {}};
         return accessResult;
     }
     int32_t UnaccessSamples(WDBuffer* buffer) override { return start = buffer->startTime, interval = buffer->interval, 0; }
@@ -56,10 +56,10 @@ public:
     int32_t SetAttributeBool(const char*, int32_t) override { return kFailedResult; }
     int32_t GetAttributeBool(const char*, int32_t*) override { return kFailedResult; }
     int32_t AllocateDigitalSamples(int32_t, int32_t, int32_t) override { return kFailedResult; }
-    int32_t AccessSamples_v2(int32_t, WDBuffer_v2*) override { return kFailedResult; }
+    int32_t AccessSamples_v2(WDAccessModes, WDBuffer_v2*) override { return kFailedResult; }
     int32_t UnaccessSamples_v2(WDBuffer_v2*) override { return kFailedResult; }
-    int32_t SetArrayAttribute(const char*, int32_t, const void*, int32_t) override { return kFailedResult; }
-    int32_t GetArrayAttribute(const char*, int32_t, void*, int32_t, int32_t*) override { return kFailedResult; }
+    int32_t SetArrayAttribute(const char*, TDTypeCode, const void*, int32_t) override { return kFailedResult; }
+    int32_t GetArrayAttribute(const char*, TDTypeCode, void*, int32_t, int32_t*) override { return kFailedResult; }
 
     double start = 10.5, interval = 0.001;
     std::vector<double> samples;
@@ -215,7 +215,7 @@ TEST_F(WaveObjectsTest, CollectionsHaveItems)
     EXPECT_EQ(buffers[0].count, 5);
     item->Release();
     one->Release();
-    EXPECT_EQ(GetComVTable(4), nullptr);
+    EXPECT_EQ(GetComVTable(WaveTable(4)), nullptr);
 }
 
 // Whatever is asked of an object whose data have no such part.
@@ -277,7 +277,7 @@ TEST_F(WaveObjectsTest, ExchangesDataWithOutsideObjects)
         EXPECT_EQ(other.samples, std::vector<double>(3));
         to.accessResult = kFailedResult;
         EXPECT_EQ(BldDllConvertJQDataToFQCOMTDR(datum.Data(), &type, &to, kOneWave), kFailedResult);
-        EXPECT_EQ(BldDllConvertJQDataToFQCOMTDR(datum.Data(), &type, &to, 2), kArgErr);
+        EXPECT_EQ(BldDllConvertJQDataToFQCOMTDR(datum.Data(), &type, &to, WaveShape(2)), kArgErr);
 
         IWaveform* const own = New(kFloat64Waveform);
         EXPECT_EQ(BldDllConvertJQDataToFQCOMTDR(datum.Data(), &type, own, kOneWave), kNoErr);

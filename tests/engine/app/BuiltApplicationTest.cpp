@@ -67,7 +67,7 @@ TEST_F(BuiltApplicationTest, WaitsForADebuggerAlsoIfItIsToGoAfterItsRun)
     Gexon* const unit = Find("/c/sum.kq");
     ASSERT_TRUE(unit) << Lines();
     EXPECT_FALSE(IsActive(unit));
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([] { return !Find("/c/sum.kq"); });
 }
 

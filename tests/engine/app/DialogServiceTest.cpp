@@ -26,7 +26,7 @@ protected:
         Gexon* const unit = Load("asks.kq", name);
         const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(question));
         Set(unit, kQuestion, text.Get());
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         return unit;
     }
     Gexon* LoadCaller()
@@ -75,7 +75,7 @@ TEST_F(DialogsOnHost, OfOutsideCodeHoldUpNobodyElse)
         OnMainLoop([this] { other = LoadCaller(); });
         post([](void*, void*, void*, void*) { answer = TwoButtonAlert(53, "\5Stop?", nullptr, nullptr, 1, 0, 0); });
         const uint32_t question = HearQuestion(host, "Stop?");
-        post([](void*, void*, void*, void*) { hasStarted = !ContextRunKQ(other, 0, 0, 0); });
+        post([](void*, void*, void*, void*) { hasStarted = !ContextRunKQ(other, 0, false, 0); });
         while (!hasStarted || IsActive(other))
             ThSleep(1);
         EXPECT_EQ(answer, -1);
@@ -100,7 +100,7 @@ TEST_F(DialogsOnHost, HoldUpNobodyElse)
         const uint32_t secondQuestion = HearQuestion(host, longQuestion);
         OnMainLoop([&] {
             third = LoadCaller();
-            EXPECT_EQ(ContextRunKQ(third, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(third, 0, false, 0), kNoErr);
         });
         Until([&] { return !IsActive(third); });
         host.Answer(kOpTwoButtonAlertAck, secondQuestion, 1);
@@ -144,7 +144,7 @@ TEST_F(DialogsOnHost, OfTheEngineTakeTheirTextsFromItsFile)
     enum KnownTerminal : int32_t { kRecords, kKnownQuestion, kTaken };
     constexpr const char* kText = "This file holds 12 records of another type. Convert them?";
     Gexon* const unit = Load("converts.kq");
-    const auto run = [=] { EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); };
+    const auto run = [=] { EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); };
     const auto isOver = [=] { return !IsActive(unit); };
     Play([&] {
         TalkingHost host(PortForHosts());

@@ -7,7 +7,7 @@ class RunningUnitsTest : public RunningEngine {};
 TEST_F(RunningUnitsTest, AreNamedWithTheClumpsThatWait)
 {
     Gexon *const naps = Load("naps.kq"), *const idle = Load("sum.kq");
-    ASSERT_EQ(ContextRunKQ(naps, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(naps, 0, false, 0), kNoErr);
     std::string lines;
     RunForAWhileUntil([&] {
         TellWhichUnitsRun();

@@ -27,7 +27,7 @@ TEST_F(SetValue, TurnsAValueAndPressesAButton)
     Gexon* const unit = LoadUnitAt("/c/warm.kq", GetMyComputerJQContext(), &err);
     ASSERT_EQ(err, kNoErr);
     TSAllowIncomingConnections();
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     Say("target 99.5");
     RunUntil([=] { return Get<double>(unit, kWarmth) > 50; });
     Say("stop true");

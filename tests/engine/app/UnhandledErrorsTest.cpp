@@ -78,7 +78,7 @@ TEST_F(UnhandledErrors, EndWithTheEngine)
     Gexon* const careless = LoadCareless();
     Place("endless.kq");
     Name("/c/endless.kq");
-    ASSERT_EQ(ContextRunKQ(careless, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(careless, 0, false, 0), kNoErr);
     RunUntil([] { return gErrorHandlerCall.load(); });
 }
 
@@ -89,7 +89,7 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
     Place("endless.kq");
     Name("/c/endless.kq");
     for (int32_t round = 0; round < 3; round++) {
-        ASSERT_EQ(ContextRunKQ(careless, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(careless, 0, false, 0), kNoErr);
         if (round)
             RunUntil([] { return gErrorHandlerCall.load(); });
         EXPECT_EQ(ContextDoResetKQ(careless), kNoErr);
@@ -104,7 +104,7 @@ TEST_F(UnhandledErrors, LetTheirProgramBeStopped)
     RunUntil([] { return !gErrorHandlerCall.load(); });
     FDestroyPath(&gPathDefaultErrorHandlerKQ);
     Set(careless, kRounds, 1000000000);
-    ASSERT_EQ(ContextRunKQ(careless, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(careless, 0, false, 0), kNoErr);
     EXPECT_EQ(ContextDoResetKQ(careless), kNoErr);
     RunUntil([=] { return !IsActive(careless); });
     RemoveUnit(careless);
@@ -171,7 +171,7 @@ private:
         sequence.Note("start a program with " + std::to_string(program.rounds) + " errors " + std::to_string(program.code));
         Set(program.unit, kCode, program.code);
         Set(program.unit, kRounds, program.rounds);
-        EXPECT_EQ(ContextRunKQ(program.unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(program.unit, 0, false, 0), kNoErr);
     }
     void StopOne(Sequence& sequence)
     {

@@ -86,16 +86,16 @@ TEST_F(WEventQueue, TellsUniqueCommandsApartByAllArguments)
     for (uint32_t i = 0; i < 8; i++) {
         uint32_t args[8] = {};
         args[6] = i / 2;
-        EXPECT_EQ(WPostCodeEvent(wAPPWIND, 99, args, true, 0, kPostAnyLevel), 0);
+        EXPECT_EQ(WPostCodeEvent(wAPPWIND, CodeEvent(99), args, true, 0, kPostAnyLevel), 0);
     }
     EXPECT_EQ(WCountReadyEvents(), 4);
 
     static std::vector<uint32_t> seen;
     seen.clear();
     WSetEventProc(wAPPWIND, JQMainEventProc);
-    RegisterCodeHandler(99, [](const uint32_t args[8]) { seen.push_back(args[6]); });
+    RegisterCodeHandler(CodeEvent(99), [](const uint32_t args[8]) { seen.push_back(args[6]); });
     WDispatchQueuedEvents();
-    RegisterCodeHandler(99, nullptr);
+    RegisterCodeHandler(CodeEvent(99), nullptr);
     EXPECT_EQ(seen, (std::vector<uint32_t>{0, 1, 2, 3}));
 }
 

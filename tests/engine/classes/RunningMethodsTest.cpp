@@ -132,7 +132,7 @@ protected:
             }
         }
         sequence.Note("run " + file + (program.isRunning ? ", which may not" : program.hasWhisk ? " with a whisk" : " with a mixer"));
-        const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, 0, 0); });
+        const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, false, 0); });
         EXPECT_TRUE(err ? program.isRunning || wasDisturbed : !program.isRunning) << err << Lines();
         program.isRunning |= !err;
     }
@@ -283,7 +283,7 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
     for (int32_t after = 0; wasShort && !HasFailure(); after++) {
         const MgErr err = [&] {
             const FailingAllocation memory(after);
-            const MgErr started = ContextRunKQ(target, 0, 0, 0);
+            const MgErr started = ContextRunKQ(target, 0, false, 0);
             wasShort = FailingAllocation::HasFailed();
             return started;
         }();
@@ -294,11 +294,11 @@ TEST_F(RunningMethods, StartOrSayThatMemoryIsShort)
     }
 
     gate = {};
-    ASSERT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr) << Lines();
     RunUntil([&] { return gate.isReached; });
     {
         const FailingAllocation memory(0);
-        EXPECT_EQ(ContextRunKQ(target, 0, 0, 0), kWrongStateErr) << "it runs already";
+        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kWrongStateErr) << "it runs already";
     }
     gate.isOpen = 1;
     RunUntil([=] { return !IsActive(target); });
@@ -333,7 +333,7 @@ protected:
         Gexon* const target = Find("mixes3.kq");
         Gate gate{.isOpen = 1};
         Set(target, kGate, &gate);
-        EXPECT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr);
         RunUntil([=] { return !IsActive(target); });
         EXPECT_EQ(Get(target, kTurns) / 1000, 1) << "after " << after << " allocations " << Lines();
         CloseProgram(ref);
@@ -382,7 +382,7 @@ TEST_F(ProgramsWithMethods, GoOnWhileAnOverrideComesWithoutMemory)
     Gexon* const target = Find("mixes.kq");
     Gate gate;
     Set(target, kGate, &gate);
-    ASSERT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr) << Lines();
     RunUntil([&] { return gate.isReached; });
     const PathRef path(std::string("/c/") + kWhisk, PathRef::kStringUnix);
     bool wasShort = true;

@@ -352,7 +352,7 @@ protected:
         program.lackedMemory = false;
         sequence.Note("start " + unit.name);
         Set(unit.gexon, kNumber, program.number);
-        EXPECT_EQ(ContextRunKQ(unit.gexon, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit.gexon, 0, false, 0), kNoErr);
         program.walk.emplace(m_units, program.unit, program.number);
         program.state = Walk::kWaits;
     }
@@ -460,7 +460,7 @@ protected:
             return RemoveGuest();
         m_guest = Load("watched.kq", "guest.kq");
         if (runs) {
-            EXPECT_EQ(ContextRunKQ(m_guest, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(m_guest, 0, false, 0), kNoErr);
         }
     }
     void RemoveGuest()

@@ -45,7 +45,7 @@ protected:
         m_host = std::make_unique<DevelopmentHost>([](const std::function<bool()>& done) { RunUntil(done); });
         return *m_host;
     }
-    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
     void SuspendCallsOfDoubles()
     {
         DSHeader* const header = m_doubles->m_execution.DataBlock()->Header();

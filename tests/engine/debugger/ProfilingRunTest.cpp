@@ -114,7 +114,7 @@ TEST_F(ProfilingRunTest, DoesntChargeUnitsForTheirWaits)
     Profile(true);
     _HRTime start, end;
     (void)HRTimeGetNow(&start);
-    ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(counts, 0, false, 0), kNoErr);
     constexpr int32_t kCount = 1, kWaits = 100;
     RunUntil([&] { return Get(counts, kCount) >= kWaits; });
     EXPECT_EQ(ContextResetKQ(counts->m_execution.DataBlock(), 0), kNoErr);

@@ -299,7 +299,7 @@ protected:
         AutoDSHandle<LStrHandle> path;
         EXPECT_EQ(CToLHStr("/c/steps.kq", path.Slot()), kNoErr);
         Set(unit, 0, path.Get());
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         return unit;
     }
     static void End(Gexon* unit)
@@ -432,7 +432,7 @@ TEST_F(RemoteDebuggers, GetAllPointsOfAnEmptiedChart)
     PanelClient& debugger = *m_clients.back();
     debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSFPHeapStatusPrivate) + Word(0) + Word(1) + Word(0) + Word(0));
     debugger.Say(kFPAsyncMethodCall, unit + Word(kSetDSWindowStatusPrivate) + Word(0) + Word(1));
-    ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(counts, 0, false, 0), kNoErr);
     RunUntil([=] { return counts->m_execution.DataBlock()->Header()->windowOpen && Get(counts, kCount) > 5; });
     EmptyChartBehindAnUpdate(counts, kCount);
     (void)HearUntil(debugger, kFPChartReset);
@@ -541,7 +541,7 @@ TEST_F(RemoteDebuggers, LetClumpsGoNodeByNode)
         debugger.Line().Say(kFPAsyncMethodCall, Word(watched.execution) + Word(fq::jq::remoteobject::kSetDSWindowStatusPrivate) + Word(0) + Word(1));
         debugger.Line().SayOf(watched.channel, kFPChangeNodeDbgFlags, "", {kBegin, kNodeHilite, 1});
         (void)debugger.Await(kFPNodeDbgFlagsChanged);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         while (!watched.HeldAt())
             debugger.Update();
         const CountedPtr<PendingNode> held = watched.state.FirstPendingNode();
@@ -570,7 +570,7 @@ TEST_F(ProbesOfRemoteDebuggers, MayHaveCodeOfTheirOwn)
     const uint32_t probe = SendProbe("limit.kq").header.serverRef;
     Run();
     Set(m_watched, 0, kTooMuch);
-    ASSERT_EQ(ContextRunKQ(m_watched, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(m_watched, 0, false, 0), kNoErr);
     RunUntil([this] { return m_watched->GetDebugger()->GetPendingNodeIdx(nullptr, nullptr); });
     while (IsActive(m_watched)) {  // it steps from now on
         m_debugger->SayOf(m_ref, kFPDebugFire, std::string(20, '\0') + Word(uint32_t(kAllNodes)));

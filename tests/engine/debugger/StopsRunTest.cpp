@@ -45,7 +45,7 @@ private:
 struct WatchedUnit {
     explicit WatchedUnit(Gexon* loaded) : unit(loaded), holder(new Holder) { unit->m_debugger.Replace(std::unique_ptr<IDebugger>(holder)); }
     DSHeader* Header() const { return unit->m_execution.dataBlock->Header(); }
-    void Mark(int32_t node, uint8_t flags, bool on = true) const { GetDebuggee()->ChangeNodeDebugSettings(Header(), node, flags, on); }
+    void Mark(int32_t node, uint8_t flags, bool on = true) const { GetDebuggee()->ChangeNodeDebugSettings(Header(), node, NodeDebugFlags(flags), on); }
 
     Gexon* const unit;
     Holder* const holder;
@@ -64,7 +64,7 @@ protected:
         watched.holder->LetGo(watched.unit);
         return HeldAt(watched);
     }
-    static void Run(const WatchedUnit& watched) { ASSERT_EQ(ContextRunKQ(watched.unit, 0, 0, 0), kNoErr); }
+    static void Run(const WatchedUnit& watched) { ASSERT_EQ(ContextRunKQ(watched.unit, 0, false, 0), kNoErr); }
 };
 
 enum StepsTerminal : int32_t { kLeft, kRight, kStepsResult };
@@ -218,7 +218,7 @@ TEST_F(StopsRunTest, EndsProgramsThatWait)
             Set(unit, 0, file);
         }
         for (int32_t steps = 0; steps < 20; steps++) {
-            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << c.unit;
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << c.unit;
             int32_t left = steps;
             RunUntil([&] { return left-- <= 0 || !IsActive(unit); });
             (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless it has ended
@@ -265,7 +265,7 @@ protected:
         ASSERT_EQ(Probes().HookProbe(probe, Space(), kSumNode, 1), kNoErr);
         const DSHeader* const header = probe->m_execution.dataBlock->Header();
         EXPECT_EQ(header->probedElement, nullptr);
-        ASSERT_EQ(ContextRunKQ(m_steps, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(m_steps, 0, false, 0), kNoErr);
         RunUntil([&] { return __atomic_load_n(&header->probedElement, __ATOMIC_ACQUIRE); });
     }
     void ExpectEnd(int32_t result)
@@ -457,7 +457,7 @@ TEST_F(ProbesRunTest, LeaveNoClumpWaiting)
         case 3: Probes().EnableAfterProbes(program); break;
         default:
             if (!IsActive(program)) {
-                EXPECT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+                EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
             }
         }
         RunIdleStep(true);

@@ -21,6 +21,7 @@
 #include "support/Texts.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
 #include <deque>
@@ -322,12 +323,12 @@ void BusyMainThread::Play(Sequence& sequence)
             Gexon* const unit = found ? found : Load(name);
             if (unit->m_execution.GetKQExecState() == kKQIdle)  // nor called
                 unit->m_prefExecSystem = step == kStart ? kAnySystem : kUISystem;
-            (void)ContextRunKQ(unit, 0, 0, 0);  // unless it runs
+            (void)ContextRunKQ(unit, 0, false, 0);  // unless it runs
         }; break;
         case kStop: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 1); }); break;
         case kMark: work = ofUnit([](Gexon* unit) { (void)ContextResetKQ(unit->m_execution.dataBlock, 0); }); break;
         case kAbort: work = [=] { AbortByReference("/c/" + name); }; break;
-        case kClose: work = ofUnit([](Gexon* unit) { unit->Close(1); }); break;
+        case kClose: work = ofUnit([](Gexon* unit) { unit->Close(kPurges); }); break;
         case kCall: work = [=, this] { CallByReference(name, 0); }; break;
         case kCallElsewhere: work = [=, this] { CallByReference(name, m_port); }; break;
         case kCallLibrary: work = [=] {
@@ -386,7 +387,7 @@ TEST_F(BusyMainThread, ServesAllWhoWaitForIt)
     Gexon* const consults = Load("consults.kq", GetMyComputerJQContext()->FindSibling(PText("Third")));  // where no host comes
     const AutoDSHandle<LStrHandle> file(NewLStrFromStdString("/c/naps.kq"));
     Set(consults, kFile, file.Get());
-    ASSERT_EQ(ContextRunKQ(consults, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(consults, 0, false, 0), kNoErr);
     std::optional<Patience> patience(std::in_place, consults, kCount);
     std::atomic<bool> isOver = false;
     std::optional<EngineThread> person([&] {

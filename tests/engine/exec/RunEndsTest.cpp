@@ -46,7 +46,7 @@ protected:
     Gexon* Run(const char* name)
     {
         Gexon* const unit = Load(name);
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         return unit;
     }
     static DataSpace* SpaceOf(const Gexon* unit) { return unit->m_execution.dataBlock; }
@@ -125,7 +125,7 @@ TEST_F(RunEnds, ThoughItWaitsForTheLoopThatWaitsForIt)
     Set(unit, kLibrary, library.Get());
     Set(unit, kFunction, function.Get());
     Set(unit, kNumber, 100000);
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return SpaceOf(unit)->Header()->running || !IsActive(unit); });
     ASSERT_TRUE(IsActive(unit)) << "it ended by itself, refused " << Get(unit, kRefused) << " times, error " << Get(unit, kError);
     static Gexon* stopped;
@@ -200,7 +200,7 @@ TEST_F(RunEnds, WithoutAnEventInsideOfAnother)
     for (int32_t step = 0; step < 1000; step++) {
         const uint32_t which = random() % units.size();
         if (random() % 2) {
-            (void)ContextRunKQ(units[which], 0, 0, 0);  // unless it runs
+            (void)ContextRunKQ(units[which], 0, false, 0);  // unless it runs
         } else {
             const PostedCall call{.proc = stop, .args = {reinterpret_cast<void*>(which)}, .loopKind = int32_t(random() % 3)};
             ASSERT_EQ(Component<IJQMain>::Get().WPostUserProc(call), kNoErr);
@@ -282,7 +282,7 @@ protected:
         case 6: return Say(kTSCallSend);
         case 7: return Say(kTSResetDownSend);
         case 8: return GiveBack();
-        case 9: return void(ContextRunKQ(AnyOf(m_programs), 0, 0, 0));  // unless it runs
+        case 9: return void(ContextRunKQ(AnyOf(m_programs), 0, false, 0));  // unless it runs
         case 10: return Stop(AnyOf(m_programs), int32_t(m_random() % 2));
         case 11: return Replace(AnyOf(m_programs));
         }

@@ -74,8 +74,8 @@ TEST_F(RunUnitTest, TurnsInputsIntoOutputsAndIsIdleAgain)
     int32_t runs = 0;
     for (const int32_t left : {40, -2, 7}) {
         Set(unit, kLeft, left);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << testing::PrintToString(m_lines.Take());
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kWrongStateErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << testing::PrintToString(m_lines.Take());
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kWrongStateErr);
         RunUntil([=] { return !IsActive(unit); });
         EXPECT_EQ(Get<int32_t>(unit, kTotal), left + 2);
         EXPECT_EQ(Get<int32_t>(unit, kCount), ++runs);
@@ -90,7 +90,7 @@ TEST_F(RunUnitTest, AUnitThatWasCompiledForOtherTerminalsIsBad)
     Load("doubles.kq", "sum.kq");
     Gexon* const unit = Load("sumtwice.kq");
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
-    EXPECT_NE(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    EXPECT_NE(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RecheckKQBaseRefs(unit, false);  // as when a class that it uses is complete
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
     RemoveUnit(unit);  // and with it what nobody else calls
@@ -144,13 +144,13 @@ TEST_F(RunUnitTest, LoadsWhatItCallsFromBesideIt)
 TEST_F(RunUnitTest, IsBadWithoutWhatItCalls)
 {
     Gexon* unit = Load("sumtwice.kq");
-    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kKQBadErr);
     RemoveUnit(unit);
     Gexon* const callee = Load("sum.kq");
     unit = Load("sumtwice.kq");
     EXPECT_FALSE(unit->IsBad());
     RemoveUnit(callee);
-    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kKQBadErr);
     RemoveUnit(unit);
 }
 
@@ -169,7 +169,7 @@ TEST_F(RunUnitTest, NeitherAUnitWithoutItsCodeRunsNorItsCaller)
     EXPECT_FALSE(LoadUnitAt("/c/sum.kq", GetMyComputerJQContext(), &err));
     EXPECT_NE(err, kNoErr);
     Gexon* const caller = Load("sumtwice.kq");
-    EXPECT_EQ(ContextRunKQ(caller, 0, 0, 0), kKQBadErr);
+    EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kKQBadErr);
     RemoveUnit(caller);
 }
 
@@ -262,7 +262,7 @@ TEST_F(RunUnitTest, StopsAUnitThatNeverEnds)
     Gexon* const unit = Load("endless.kq");
     for (int round = 0; round < 3; round++) {
         const auto before = Get<uint32_t>(unit, 0);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get<uint32_t>(unit, 0) > before; });
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
@@ -277,7 +277,7 @@ TEST_F(RunUnitTest, StopsWhatAStoppedUnitHasCalled)
     const std::vector<Gexon*> callers{Load("caller.kq"), Load("caller.kq", "caller2.kq")};  // the second waits for its turn
     for (int round = 0; round < 3; round++) {
         for (Gexon* const unit : callers)
-            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return callee->m_execution.dataBlock->Header()->entry.waitQueue->count == 1; });
         for (Gexon* const unit : callers) {
             EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
@@ -316,7 +316,7 @@ TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
     static bool secondRuns;
     first = Load("endless.kq"), second = Load("endless.kq", "endless2.kq");
     for (Gexon* const unit : {first, second}) {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return unit->m_execution.dataBlock->Header()->entry.caller; });
     }
     const auto stopSecond = [](void*, void*, void*, void*) {
@@ -335,7 +335,7 @@ TEST_F(RunUnitTest, WaitsForEachUnitThatIsStopped)
 TEST_F(RunUnitTest, EndsTheEngineAsAProgramWishes)
 {
     Gexon* const unit = Load("quits.kq");
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return Get<uint8_t>(unit, 0) != 0; });
     EXPECT_FALSE(MainLoop_Default::Inst()->IsStopping());
     EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
@@ -352,7 +352,7 @@ TEST_F(RunUnitTest, RunsUnitsOfAllPrioritiesAtOnce)
     for (int32_t round = 1; round <= 5; round++) {
         for (size_t i = 0; i < units.size(); i++) {
             Set(units[i], kRounds, int32_t(1000 * round + i));
-            ASSERT_EQ(ContextRunKQ(units[i], 0, 0, 0), kNoErr);
+            ASSERT_EQ(ContextRunKQ(units[i], 0, false, 0), kNoErr);
         }
         RunUntil([&] { return std::ranges::none_of(units, IsActive); });
         for (size_t i = 0; i < units.size(); i++)
@@ -369,7 +369,7 @@ TEST_F(RunUnitTest, StartsAndStopsUnitsInAnyOrder)
         Gexon* const unit = units[random() % units.size()];
         if (!IsActive(unit)) {
             Set(unit, kRounds, random() % 4 ? 1 << 30 : 3);
-            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         } else {
             (void)ContextResetKQ(unit->m_execution.dataBlock, random() % 2);  // it may just have ended
         }
@@ -395,7 +395,7 @@ static void Command(Gexon* unit, uint32_t what, std::atomic<bool>* isDone)
     case 0: (void)ContextResetKQ(dataSpace, 0); break;
     case 1: (void)ContextResetKQ(dataSpace, 1); break;
     case 2: (void)GetMyComputerJQContext()->ExecBehavior()->DoFreeRunCommand(&unit->m_execution, 0); break;
-    default: (void)ContextRunKQ(unit, 0, 0, 0);
+    default: (void)ContextRunKQ(unit, 0, false, 0);
     }
     *isDone = true;
 }
@@ -459,10 +459,10 @@ TEST_F(RunUnitTest, AStoppedCallerLeavesTheCallsOfOthersAlone)
     int32_t resets = 0;
     Set(stopped, kCheckRounds, 1 << 30);
     Set(other, kCheckRounds, kRounds);
-    ASSERT_EQ(ContextRunKQ(other, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(other, 0, false, 0), kNoErr);
     for (; IsActive(other); RunIdleStep(true))  // without a pause
         if (!IsActive(stopped))
-            EXPECT_EQ(ContextRunKQ(stopped, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(stopped, 0, false, 0), kNoErr);
         else if (worksForStopped())
             (void)ContextResetKQ(stopped->m_execution.dataBlock, 0), resets++;
     EXPECT_EQ(Get(other, kWrong), 0);
@@ -516,7 +516,7 @@ TEST_F(RunUnitTest, RefusesCommandsThatTheStateForbids)
         {kKQRunning, kWrongStateErr, kWrongStateErr},  {kKQResuming, kWrongStateErr, kWrongStateErr},
     };
     for (const auto& c : cases) {
-        state->SetKQExecState(c.state, false);
+        state->SetKQExecState(KQExecState(c.state), false);
         EXPECT_EQ(Behavior()->DoRunCommand(state, 0, 0), c.run) << c.state;
         EXPECT_EQ(Behavior()->DoRunCommand(state, 1, 0), c.retry) << c.state;
         EXPECT_EQ(state->GetKQExecState(), c.state);
@@ -730,7 +730,7 @@ TEST_F(RunUnitTest, BringsItsClasses)
     const auto findClass = [&] { return static_cast<UDClassLibrary*>(LinkObjFindByName(identity, UDClassLibrary::kType)); };
     ASSERT_TRUE(findClass() && findClass()->GetClass()) << testing::PrintToString(m_lines.Take());
     EXPECT_FALSE(unit->IsBad()) << testing::PrintToString(m_lines.Take());
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << testing::PrintToString(m_lines.Take());
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << testing::PrintToString(m_lines.Take());
     EXPECT_GT(findClass()->GetClass()->ReservationCount(), 0);
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get<int32_t>(unit, 0), 7);
@@ -866,7 +866,7 @@ TEST_F(RunUnitTest, CallsTheMethodsOfClassesThatComeLater)
     WritePumps(std::filesystem::path(RootFolder()) / "c");
     Gexon *const running = Load("plant.kq"), *const unit = Load("plant.kq", "plant2.kq");
     Set(running, kStays, true);
-    ASSERT_EQ(ContextRunKQ(running, 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(running, 0, false, 0), kNoErr) << Lines();
     UDClassInstPtr turbo;
     std::atomic<MgErr> err = -1;
     std::thread program([&] {

@@ -121,7 +121,7 @@ protected:
             std::filesystem::remove_all(std::filesystem::path(RootFolder()) / program.made);
         for (const auto& [terminal, value] : program.inputs)
             Set(unit, terminal, value);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     }
     static void Run(const ProgramCase& program, Gexon* unit)
     {
@@ -210,7 +210,7 @@ TEST_F(ProgramsWithoutMemory, HearTheEventsThatTheyWaitFor)
     Set(unit, kWanted, 3);
     const auto run = [=] {
         const int32_t value = 7;
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([&] {
             for (const int32_t event : {kFirst, kSecond})
                 (void)PostJQUserEvent(Get<uint32_t>(unit, event), &value);  // it may not be there yet
@@ -247,7 +247,7 @@ TEST_F(ProgramsWithoutMemory, DoNotBeginWithoutWhatIsKeptForThoseWhoLetGo)
         hasMemory = false;
         gAllocRefuseProc = [](size_t) { return !hasMemory; };
         EXPECT_EQ(DSNewPtr(8), nullptr) << "nothing is kept any more";
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kMemErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kMemErr);
         hasMemory = true;
         gAllocRefuseProc = nullptr;
     }
@@ -318,7 +318,7 @@ TEST_F(ProgramsWithoutMemory, BeginWholeOrNotAtAllHoweverManyTheyCall)
         MgErr err;
         {
             const LastMemory memory(after);
-            err = ContextRunKQ(unit, 0, 0, 0);
+            err = ContextRunKQ(unit, 0, false, 0);
             wasShort = memory.WasNeeded();
         }
         RunUntil([=] { return !IsActive(unit); });

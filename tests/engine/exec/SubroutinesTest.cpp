@@ -7,6 +7,7 @@
 #include "server/refs/KQRef.h"
 #include "server/refs/KQRef.h"
 #include "support/TimeLimit.h"
+#include "units/KQDisposal.h"
 #include "units/testset/TestSetCleanup.h"
 
 namespace {
@@ -33,7 +34,7 @@ protected:
         Set(program, kWanted, wanted);
         return program;
     }
-    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
     static void Call(const char* path, int32_t system, int32_t number, int32_t expected)
     {
         uint32_t ref = 0;
@@ -113,7 +114,7 @@ TEST_F(Subroutines, GoThoughTheyAreBeingCalled)
 {
     using Remove = void (*)();
     constexpr Remove kWays[] = {[] {}, [] { (void)CleanUpTestSet(0, 1, GetMyComputerJQContext(), false); }, [] { (void)RunningEngine::Find("/c/kneads.kq")->Purge(1, 1); },
-                                [] { (void)RunningEngine::Find("/c/salts.kq")->Purge(1, 1); }, [] { RunningEngine::Find("/c/salts.kq")->Close(1); }};
+                                [] { (void)RunningEngine::Find("/c/salts.kq")->Purge(1, 1); }, [] { RunningEngine::Find("/c/salts.kq")->Close(kPurges); }};
     for (const int32_t system : {kUISystem, kOtherSystems})
         for (const Remove remove : kWays)
             for (const int32_t turns : {-1, 2000}) {

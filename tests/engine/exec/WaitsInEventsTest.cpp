@@ -21,6 +21,7 @@
 #include "server/running/RunKQMethod.h"
 #include "support/TimeLimit.h"
 #include "text/strings/StringUtils.h"
+#include "units/KQDisposal.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ protected:
     // Programs run meanwhile, and get no answer from the main thread.
     static void LookAway() { ThSleep(100); }
 
-    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr); }
+    static void Start(Gexon* unit) { ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr); }
     static void Stop(const Gexon* unit)
     {
         (void)ContextResetKQ(unit->m_execution.dataBlock, kToItsEnd);
@@ -138,7 +139,7 @@ TEST_F(WaitsInEvents, ForAUnitThatWaitsForAnotherProgram)
             Start(program);
             LookAway();
             char text[256] = "";
-            EXPECT_EQ(JQCallEx(patient.ref, flags, nullptr, text), kNoErr) << text;
+            EXPECT_EQ(JQCallEx(patient.ref, JQCallFlags(flags), nullptr, text), kNoErr) << text;
             Stop(busy);
         });
         EXPECT_EQ(Get(program, kError), 0);
@@ -543,7 +544,7 @@ TEST_F(LibraryInEvents, GoesOnWithAProgramThatSomebodyHolds)
         program->SetPurgeability(false);
         Start(program);
         const PostedProc close = [](void*, void*, void*, void*) {
-            program->Close(0);
+            program->Close(kMarksAndPurges);
             EXPECT_FALSE(program->MarkAndPurge(0, 1));
             EXPECT_FALSE(IsResetInProgress());
             program->SetPurgeability(true);

@@ -99,7 +99,7 @@ TEST_F(Waits, OfACalledUnitLeaveNothingBehind)
         Set(unit, kRounds, rounds);
         RunUntil([=] { return Get(unit, kDone) == rounds; });
     };
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     call(20);
     {
         const LeakCheck check;
@@ -145,7 +145,7 @@ TEST_F(Waits, ARunningProgramSeesWhatIsSetOnItsPanel)
         const AutoDSHandle<LStrHandle> text(Get<LStrHandle>(unit, kSaid));
         return std::string(reinterpret_cast<const char*>(LHStrBuf(text.Get())), size_t(LHStrLen(text.Get())));
     };
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return Get<double>(unit, kShown) == 1; });
     for (const char* const word : {"slowly", "", "faster than before"}) {
         const AutoDSHandle<LStrHandle> text(NewLStrFromStdString(word));
@@ -171,7 +171,7 @@ TEST_F(Waits, AClumpThatIsStoppedIsWokenOnce)
     enum { kPort, kCalls, kEnds };
     Gexon *const unit = Load("greets.kq"), *const other = Load("sum.kq");
     for (int32_t run = 1; run <= 3; run++) {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get(unit, kPort); });
         Stop(unit);
         RunToEnd(other);
@@ -193,7 +193,7 @@ TEST_F(Waits, OfProgramsThatShareAConnectionAreTheirOwn)
     Set(listener, kTakes, true);
     for (Gexon* const unit : {speaker, listener}) {
         Set(unit, kConn, conn);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get<bool>(unit, kReady); });
     }
     Stop(speaker);

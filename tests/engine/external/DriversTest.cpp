@@ -104,7 +104,7 @@ TEST_F(PatientDrivers, HaveNoRequestOfAStoppedProgram)
     Set(program, kGoesOn, 1);
     for (int32_t round = 0; round < 3; round++) {
         gWasAborted = false;
-        ASSERT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
         RunUntil([=] { return Get(program, kResult) == kDevBusy; });
         EXPECT_EQ(ContextDoResetKQ(program), kNoErr);
         RunUntil([=] { return !IsActive(program) && gWasAborted; });

@@ -1,6 +1,7 @@
 // Programs call outside libraries that were written for a site, with all that such libraries do.
 #include "engine/support/RunningEngine.h"
 #include "links/external/CINLinkObj.h"
+#include "server/refs/KQRef.h"
 #include "support/Program.h"
 #include "support/TimeLimit.h"
 #include "exec/cleanup/CleanupTable.h"

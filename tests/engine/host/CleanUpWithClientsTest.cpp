@@ -26,7 +26,7 @@ TEST_F(CleanUpWithClients, EndsTheirCalls)
     TSAllowIncomingConnections();
     JQContext* guest = OpenGuestContext();
     Gexon* const caller = LoadElsewhere(PortForCallers(), "/c/stalls.kq", guest);
-    ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
     const auto isCalled = [] {
         const Gexon* const unit = FindKQByName("stalls.kq");
         return unit && unit->m_execution.dataBlock->Header()->running;

@@ -251,7 +251,7 @@ protected:
         } else if (!host.channels.contains(kEndless)) {
             Attach(host, kEndless);
         }
-        OnMainLoop([] { EXPECT_EQ(ContextRunKQ(FindKQByName(kEndless), 0, 0, 0), kNoErr); });
+        OnMainLoop([] { EXPECT_EQ(ContextRunKQ(FindKQByName(kEndless), 0, false, 0), kNoErr); });
         host.Tell(stop, "", HostChannel(kEndless), host.channels[kEndless]);
         EXPECT_EQ(host.HearUntil(answer).error, kNoErr);
         Until([] { return !IsActive(FindKQByName(kEndless)); });

@@ -229,6 +229,6 @@ TEST_F(HostileHosts, CantRunWhatLacksAUnit)
     });
     AwaitEndOfHost();
     EXPECT_EQ(unit->m_execution.GetKQExecState(), uint32_t(kKQBad));
-    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kKQBadErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kKQBadErr);
     RemoveUnit(unit);
 }

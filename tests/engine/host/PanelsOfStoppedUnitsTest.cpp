@@ -15,7 +15,7 @@ protected:
     static Gexon* RunUntilAsked(PanelHost& host, Gexon* unit)
     {
         host.Attach("doubles.kq", kCallee);
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         m_asked = host.Await(kOpExecOpenFP).header;
         EXPECT_TRUE(IsActive(unit));
         return unit;

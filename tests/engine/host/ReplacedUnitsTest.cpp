@@ -112,7 +112,7 @@ protected:
         OnMainLoop([&] {
             Gexon* const program = FindKQByName(kProgram);
             Set(program, kNumber, int32_t(sequence.Below(1000)));
-            EXPECT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
         });
     }
     void BeginToDebug(Sequence& sequence)

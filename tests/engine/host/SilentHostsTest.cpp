@@ -23,7 +23,7 @@ protected:
         const AutoDSHandle<LStrHandle> path(NewLStrFromStdString("/c/" + file));
         Set(caller, kFile, path.Get());
         Set(caller, kRounds, rounds);
-        EXPECT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
         return caller;
     }
     // Another program opens a unit, calls it and closes it.
@@ -129,7 +129,7 @@ TEST_F(CalledThroughReferences, TellCallersOfOtherApplications)
     Gexon* const caller = LoadUnitFile("remotesum.kq", guest, &err);
     ASSERT_EQ(err, kNoErr);
     Set(caller, kTarget, ref);
-    ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
     RunUntil([] { return IsCalled("stalls.kq"); });
     Play([&] {
         Host host(PortForHosts());

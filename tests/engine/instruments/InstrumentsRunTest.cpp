@@ -34,7 +34,7 @@ protected:
     {
         Gexon* const unit = Load("hark.kq");
         Set(unit, kEvent, event);
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=, this] { return Get(unit, kReads) > 0 && (event || m_standIn->Reads() > 0); });
         return unit;
     }
@@ -97,7 +97,7 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedAtAnyTimeAndRunsAgain)
     Gexon* const unit = Load("talk.kq");
     Set(unit, kRounds, 1000);
     for (int32_t stop = 0; stop < 30; stop++) {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get(unit, kCounted) >= stop % 10 || !IsActive(unit); });
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
@@ -185,7 +185,7 @@ TEST_F(InstrumentsRunTest, LateAnswersHurtNobody)
         Gexon* const unit = Load("talk.kq");
         LText deaf("DEAF 600000");
         Set(unit, kLate, deaf.h);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=, this] { return m_standIn->Reads() == 1; });
         RemoveUnit(unit);
         EXPECT_EQ(m_standIn->Reads(), 1);
@@ -207,14 +207,14 @@ TEST_F(InstrumentsRunTest, AProgramIsStoppedWhileItsInstrumentStandsStill)
     LText deaf("DEAF 600000"), still("STILL"), question("*IDN?");
     Set(unit, kLate, deaf.h);
     Set(unit, kQuestion, still.h);
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=, this] { return m_standIn->Reads() == 1; });
     EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(m_standIn->Reads(), 1);
     Set(unit, kLate, question.h);
     Set(unit, kQuestion, question.h);
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     Tell("GPIB2::5::INSTR", "HEAR");
     RunUntil([=] { return !IsActive(unit); });
     EXPECT_EQ(Get(unit, kFault), 0);
@@ -332,7 +332,7 @@ TEST_F(InstrumentsRunTest, AReadEndsWhenTheInstrumentIsUnplugged)
 TEST_F(RunningEngine, WithoutTheVISALibraryUnitsGetAnError)
 {
     Gexon* const unit = Load("hark.kq");
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([=] { return Get(unit, kReads) > 0 && Get(unit, kStatus) == kVisaNoLibrary; });
     EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
     RunUntil([=] { return !IsActive(unit); });

@@ -568,7 +568,7 @@ protected:
         sequence.Note("run " + name + AppName(app));
         Gexon* const target = TargetKQ(unit->refs.back());
         if (!unit->IsGood() || unit->Itself().IsDefinition()) {
-            EXPECT_NE(ContextRunKQ(target, 0, 0, 0), kNoErr);
+            EXPECT_NE(ContextRunKQ(target, 0, false, 0), kNoErr);
             return;
         }
         const int32_t input = int32_t(sequence.Below(100));
@@ -933,7 +933,7 @@ TEST_F(PackedSequences, KeepTheirClonesUnderAnotherName)
         writer.WriteU32(word);
     QualifiedName caller("winds.kq");
     ASSERT_EQ(caller.InsertPart(kMotors, 0) | caller.Flatten(&writer), kNoErr);
-    const AutoDSHandle<UHandle> names(buffer.GetHandle(1));
+    const AutoDSHandle<UHandle> names(buffer.GetHandle(true));
     const std::string torque = PackedFile::Changed(ContentsOf("torque").whole, [&](int32_t file) {
         PackedFile::AddResource(file, MakeQuadChar("CLNM"), 0, {reinterpret_cast<const char*>(*names.Get()), DSGetHandleSize(names)});
     });

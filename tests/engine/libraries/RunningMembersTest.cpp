@@ -195,7 +195,7 @@ protected:
             unit->gate = &m_gates.emplace_back();
             Set(target, kGate, unit->gate);
         }
-        const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, 0, 0); });
+        const auto [err, wasDisturbed] = CallDisturbed(sequence, [=] { return ContextRunKQ(target, 0, false, 0); });
         EXPECT_TRUE(err ? !mayRun || wasDisturbed : mayRun) << err << Lines();
         unit->isRunning |= !err;
     }
@@ -330,7 +330,7 @@ TEST_F(RunningMembers, RunOnWithoutTheReferenceThatStartedThemAndGoThen)
         Gate gate;
         const uint32_t ref = OpenFile("crane.kq");
         Set(TargetKQ(ref), kGate, &gate);
-        ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+        ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, false, 0), kNoErr) << Lines();
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         RunUntil([&] { return gate.isReached || Seen().empty(); });
         EXPECT_EQ(Seen()["crane.kq"], "runs");
@@ -345,7 +345,7 @@ TEST_F(RunningMembers, GoWhenTheirLastCallerIsTakenAwayMeanwhile)
     Gate gate;
     const uint32_t ref = OpenFile("crane.kq");
     Set(TargetKQ(ref), kGate, &gate);
-    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, false, 0), kNoErr) << Lines();
     RunUntil([&] { return gate.isReached; });
     Component<IAppServerExec>::Get().DisposeKQRefList(TargetKQ(ref));
     (void)RunningEngine::Find("/c/crane.kq")->MarkAndPurge(0, 1);
@@ -360,7 +360,7 @@ TEST_F(RunningMembers, GoWhenTheirOwnRunHasOutlastedTheirCallers)
     Gate gate;
     const uint32_t caller = OpenFile("crane.kq"), ref = OpenFile(kMember);
     Set(TargetKQ(ref), kGate, &gate);
-    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, false, 0), kNoErr) << Lines();
     EXPECT_EQ(KQRefRelease(ref) | KQRefRelease(caller), kNoErr);
     RunUntil([&] { return gate.isReached && Seen().size() == 1; });
     gate.isOpen = 1;
@@ -377,7 +377,7 @@ TEST_F(RunningMembers, GoBehindTheirRunAlsoIfTheyCallThemselves)
     const uint32_t ref = OpenFile("coils.kq");
     Set(TargetKQ(ref), kGate, &gate);
     Set(TargetKQ(ref), kDepth, 1);
-    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, false, 0), kNoErr) << Lines();
     EXPECT_EQ(KQRefRelease(ref), kNoErr);
     RunUntil([&] { return gate.isReached; });
     EXPECT_EQ(Seen()["coils.kq"], "runs");
@@ -398,7 +398,7 @@ TEST_F(RunningMembers, RunWhateverScriptTheirFoldersAreNamedIn)
     gate.isOpen = 1;
     const uint32_t ref = OpenFile("crane.kq");
     Set(TargetKQ(ref), kGate, &gate);
-    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, false, 0), kNoErr) << Lines();
     RunUntil([&] { return !IsActive(TargetKQ(ref)); });
     EXPECT_EQ(Get(TargetKQ(ref), kTurns), 1001);
     EXPECT_EQ(KQRefRelease(ref), kNoErr);

@@ -115,7 +115,7 @@ Gexon* ChangedTables::LoadChanged(const WordPlace& place, Sequence& sequence)
 void ChangedTables::RunForAMoment(Gexon* unit, Sequence& sequence)
 {
     sequence.Note("runs");
-    if (ContextRunKQ(unit, 0, 0, 0))
+    if (ContextRunKQ(unit, 0, false, 0))
         return;  // it is bad
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
     RunUntil([=] { return !IsActive(unit) || std::chrono::steady_clock::now() > end; });

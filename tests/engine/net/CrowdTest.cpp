@@ -101,7 +101,7 @@ public:
         TDWFunction pane(nullptr);
         for (const char* const terminal : {"left", "right", "total", "count"}) {
             pane << TDRInt32(terminal);
-            EXPECT_EQ(pane.AppendTerminalFlags(terminal[0] == 't' || terminal[0] == 'c' ? uint32_t(kTerminalOutput) : 0), kNoErr);
+            EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(terminal[0] == 't' || terminal[0] == 'c' ? uint32_t(kTerminalOutput) : kTerminalPlain)), kNoErr);
         }
         Ask({"sum.kq", "stalls.kq"}, TDRFunction(pane), &RawCaller::Call, &RawCaller::StopCall);  // the second never ends by itself
     }
@@ -177,7 +177,7 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     Load("doubles.kq");
     Load("triples.kq");
     Gexon* const programs[] = {Load("watched.kq"), Load("watched.kq", "second.kq")};
-    ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(counts, 0, false, 0), kNoErr);
 
     RTProtocol* const protocol = GetMyComputerJQContext()->GetRTProtocol();
     Peers peers(PortForViewers(), PortForCallers(), PortForHosts());
@@ -187,7 +187,7 @@ TEST_F(Crowd, KeepsNoViewerWaiting)
     while (!isOver()) {
         Gexon* const program = programs[random() % 2];
         if (!IsActive(program)) {
-            EXPECT_EQ(ContextRunKQ(program, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(program, 0, false, 0), kNoErr);
         } else if (random() % 50 == 0) {
             (void)ContextResetKQ(program->m_execution.DataBlock(), 0);
         }

@@ -304,7 +304,7 @@ TEST_F(HostilePeers, CostNobodyElseHisSession)
 {
     Gexon* const counts = Load("counts.kq");
     counts->SetPurgeability(false);
-    ASSERT_EQ(ContextRunKQ(counts, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(counts, 0, false, 0), kNoErr);
     RunSequences(2, [this](Sequence& sequence) {
         const TimeLimit limit;
         Play(sequence);

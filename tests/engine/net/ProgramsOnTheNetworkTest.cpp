@@ -23,7 +23,7 @@ protected:
         Gexon* const unit = LoadUnitAt("/c/greet.kq", GetMyComputerJQContext(), &err);
         EXPECT_EQ(err, kNoErr);
         Set(unit, kWantedPort, 0);
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get(unit, kOpenPort); });
         *port = uint16_t(Get(unit, kOpenPort));
         return unit;
@@ -147,7 +147,7 @@ TEST_F(ProgramsOnTheNetwork, AreStoppedWhileTheyWait)
         Server silent("");
         Set(m_dials, kPort, int32_t(silent.Port()));
         Set(m_dials, kLimit, limit);
-        ASSERT_EQ(ContextRunKQ(m_dials, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(m_dials, 0, false, 0), kNoErr);
         RunUntil([&] { return silent.HasCaller(); });
         Stop(m_dials);
         EXPECT_NE(Get(m_dials, kError), 0);

@@ -38,7 +38,7 @@ protected:
         Gexon* const unit = Load("seeks.kq");
         const AutoDSHandle<LStrHandle> name(NewLStrFromStdString("pumps"));
         Set(unit, kService, name.Get());
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([&] { return !unit->m_execution.dataBlock->Header()->clumps[0].queuedLevel && IsWaiting(unit); });
         return unit;
     }

@@ -183,7 +183,7 @@ private:
             m_controller->Listen();
         } else {
             Set(m_unit, kLast, last);
-            EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(m_unit, 0, false, 0), kNoErr);
         }
     }
     // The main loop lacks it, once. Who can't be told something is thrown out; the run may not even begin. False: there was enough.

@@ -175,7 +175,7 @@ private:
         Set(painter, kType, *reinterpret_cast<const uint32_t*>(&type));
         Set(painter, kColour, question.colour);
         if (question.control.isThere && question.control.panel->viewer) {
-            ASSERT_EQ(ContextRunKQ(painter, 0, 0, 0), kNoErr);
+            ASSERT_EQ(ContextRunKQ(painter, 0, false, 0), kNoErr);
             return AskViewer(question);
         }
         const FailingPrograms noMemory(*m_sequence);

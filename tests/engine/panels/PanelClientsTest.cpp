@@ -217,7 +217,7 @@ TEST_F(PanelClientsOfTheEngine, OpenUnitsThatNobodyHasLoaded)
 TEST_F(PanelClientsOfTheEngine, PassControlOnWhenTheyVanish)
 {
     Gexon* const unit = Load("counts.kq");
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     PanelClient& first = Connect();
     PanelClient& second = Connect();
     const uint32_t shownFirst = Show(first, "counts.kq"), shownSecond = Show(second, "counts.kq");
@@ -333,7 +333,7 @@ TEST_F(PanelClientsOfTheEngine, LeavePanelsOfCalledUnitsToTheHostWhenThereIsNone
     Set(unit, 0, 1);
     PanelHost host("draws.kq", [](const std::function<bool()>& done) { RunUntil(done); });
     host.Attach("doubles.kq", kCallee);
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     for (const int32_t request : {kOpExecOpenFP, kOpExecCloseFP}) {
         const RTCommandHeader asked = host.Await(request).header;
         EXPECT_EQ(asked.args[1], kCallee);
@@ -352,7 +352,7 @@ TEST_F(PanelClientsOfTheEngine, HearThatSomebodyElsesProgramCallsTheUnit)
     Gexon* const unit = Load("watched.kq");
     PanelClient& client = Connect();
     const uint32_t ref = Show(client, "doubles.kq");
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     EXPECT_EQ(HearUntil(client, kFPKQReserved).header.serverRef, ref);
     RunUntil([=] { return !IsActive(unit); });
 }

@@ -19,7 +19,7 @@ protected:
     uint32_t EventOf(const char* program)
     {
         Gexon* const unit = m_programs.emplace_back(Load("offers.kq", program));
-        EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         uint32_t event = 0;
         RunUntil([&] { return (event = Get<uint32_t>(unit, 0)) != 0; });
         return event;

@@ -194,7 +194,7 @@ protected:
             m_host->Listen();
         } else {
             Note("program", "runs");
-            EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(m_unit, 0, false, 0), kNoErr);
         }
         EndRun();
     }
@@ -214,7 +214,7 @@ protected:
         else
             Note("program", "draws " + std::to_string(WordAt(m_model.values[kNumber] = ValueOf(kNumber), 0)) + " while");
         for (uint32_t left = 1 + m_random->Below(4); left > 0; left--) {
-            EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(m_unit, 0, false, 0), kNoErr);
             (this->*m_random->OneOf(kMoves))();
             EndRun();
         }
@@ -225,7 +225,7 @@ protected:
     {
         const FailingPrograms noMemory(succeeding);
         Note("program", "runs without memory after " + std::to_string(succeeding));
-        EXPECT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(m_unit, 0, false, 0), kNoErr);
         EndRun();
         const bool hasFailed = noMemory.HaveFailed();
         HearAll();
@@ -648,7 +648,7 @@ TEST_F(PanelSequences, ShowAndGiveTheCodeNoHalfOfAValue)
             MgErr err = kNoErr;
             {
                 const FailingAllocation failing(succeeding);
-                err = WriteDCOTransferData(Header(), kSeries, value.GetData(), mode, nullptr, nullptr, 0);
+                err = WriteDCOTransferData(Header(), kSeries, value.GetData(), TransferMode(mode), nullptr, nullptr, 0);
                 hasFailed = failing.HasFailed();
             }
             EXPECT_TRUE(!err || (err == kMemErr && hasFailed)) << err;

@@ -37,7 +37,7 @@ protected:
         Stop();
         PanelClientsOfTheEngine::TearDown();
     }
-    void Start() { ASSERT_EQ(ContextRunKQ(m_unit, 0, 0, 0), kNoErr); }
+    void Start() { ASSERT_EQ(ContextRunKQ(m_unit, 0, false, 0), kNoErr); }
     // Behind the client who had opened it, it goes as soon as it has ended.
     static bool Runs()
     {

@@ -15,7 +15,7 @@ protected:
     // The unit there runs for a program here.
     void RunUntilCalled(Gexon* unit)
     {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] {
             if (!IsActive(unit))
                 return true;
@@ -82,7 +82,7 @@ TEST_F(OtherEngines, AreToldWhenAProgramIsStopped)
     for (const char* const path : {"/c/stalls.kq", "/c/sum.kq"}) {
         Gexon* const unit = LoadElsewhere(other.Port(), path);
         for (uint32_t ms = 0; ms < 40; ms++) {
-            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
             Pause(ms);
             (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // unless it has ended
             RunUntil([=] { return !IsActive(unit); });

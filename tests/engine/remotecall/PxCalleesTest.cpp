@@ -90,7 +90,7 @@ TEST_F(PxCallees, RunElsewhere)
 TEST_F(PxCallees, LetTheirCallersWait)
 {
     m_other.answersAtOnce = false;
-    ASSERT_EQ(ContextRunKQ(m_caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(m_caller, 0, false, 0), kNoErr);
     RunUntil([this] { return m_other.asked != nullptr; });
     EXPECT_TRUE(IsActive(m_caller));
     m_other.Answer();
@@ -101,7 +101,7 @@ TEST_F(PxCallees, LetTheirCallersWait)
 TEST_F(PxCallees, EndWithTheirCallers)
 {
     m_other.answersAtOnce = false;
-    ASSERT_EQ(ContextRunKQ(m_caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(m_caller, 0, false, 0), kNoErr);
     RunUntil([this] { return m_other.asked != nullptr; });
     QElement* const clump = m_proxy->m_execution.dataBlock->Header()->entry.caller;
     clump->isBeingStopped = 1;  // as its own unit's stop does

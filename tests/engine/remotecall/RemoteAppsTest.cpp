@@ -243,7 +243,7 @@ TEST_F(RemoteApps, KeepTheirContextDuringCalls)
     ASSERT_TRUE(context);
     Gexon* const caller = Load("remotesum.kq");
     Set(caller, kTarget, OpenUnit(Open(PortForCallers(), context), "/c/endless.kq", PaneOf("endless.kq")));
-    ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
     RunUntil([] {
         const Gexon* const served = Find("/c/endless.kq");
         return served && served->m_execution.dataBlock->Header()->running;
@@ -263,7 +263,7 @@ TEST_F(RemoteApps, DontKeepTheContextOfTheirCaller)
     Place("stalls.kq");
     JQContext* context = OpenGuestContext();
     ASSERT_TRUE(context);
-    ASSERT_EQ(ContextRunKQ(LoadElsewhere(PortForCallers(), "/c/stalls.kq", context), 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(LoadElsewhere(PortForCallers(), "/c/stalls.kq", context), 0, false, 0), kNoErr);
     RunUntil([] {
         const Gexon* const served = Find("/c/stalls.kq");
         return served && served->m_execution.dataBlock->Header()->running;
@@ -587,7 +587,7 @@ TEST_F(RemoteApps, NameNothingThatOnlyThisEngineKnows)
     Place("offers.kq");
     Place("rings.kq");
     Gexon* const own = Load("offers.kq", "mine.kq");
-    ASSERT_EQ(ContextRunKQ(own, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(own, 0, false, 0), kNoErr);
     uint32_t event = 0;
     RunUntil([&] { return (event = Get<uint32_t>(own, 0)) != 0; });
 
@@ -686,7 +686,7 @@ TEST_F(RemoteApps, OfEachVersionGetWhatTheyUnderstand)
     TDWFunction pane(nullptr);
     for (const uint32_t flags : {0u, uint32_t(kTerminalOutput)}) {
         pane << GetiL();
-        EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     }
     const TDR type = TDRFunction(pane);
     for (const auto& c : cases) {
@@ -779,7 +779,7 @@ TEST_F(RemoteAppsLeftOpen, EndWithTheEngine)
     Answer<GetAppAsyncRef> waiting;
     EXPECT_EQ(Start(&waiting, PortForCallers()), kInProgressErr);
     Gexon* const unit = LoadElsewhere(PortForCallers(), "/c/stalls.kq");
-    ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
     RunUntil([] { return gKQRefJar.Size() == 4; });
 }
 

@@ -130,7 +130,7 @@ protected:
         TDWFunction pane(nullptr);
         for (const auto& [type, isOutput] : terminals) {
             pane << type;
-            EXPECT_EQ(pane.AppendTerminalFlags(isOutput ? uint32_t(kTerminalOutput) : 0), kNoErr);
+            EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(isOutput ? uint32_t(kTerminalOutput) : kTerminalPlain)), kNoErr);
         }
         return TDRFunction(pane);
     }

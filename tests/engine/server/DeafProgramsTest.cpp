@@ -62,7 +62,7 @@ TEST_F(DeafPrograms, KeepWhoAbortsThemWaitingForAWhileOnly)
         Gexon* const unit = TargetKQ(ref);
         const bool isDeaf = file[3] == 'd';
         for (int32_t round = 0; round < (isDeaf ? 1 : 20); round++) {
-            ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << round;
+            ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << round;
             RunUntil([=] { return Get(unit, 0) > 0; });
             constexpr int32_t kAbort = 1004;
             MethodOutcome outcome;
@@ -108,7 +108,7 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
             ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
             unit = TargetKQ(ref);
             closed = unit->GetContext();
-            ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr);
+            ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, false, 0), kNoErr);
             RunUntil([&] { return HasBegun(unit); });
             EXPECT_EQ(KQRefRelease(ref) | JQAppRefRelease(app), kNoErr);
         });

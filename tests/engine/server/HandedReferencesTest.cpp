@@ -42,7 +42,7 @@ TEST_F(HandedReferences, EndWithTheirUnitDuringTheCall)
     const uint32_t ref = Open("stalls.kq");
     Gexon *const caller = Load("remotesum.kq"), *const called = TargetKQ(ref);
     Set(caller, kTarget, ref);
-    ASSERT_EQ(ContextRunKQ(caller, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(caller, 0, false, 0), kNoErr);
     RunUntil([=] { return KQIsCalledByRef(called); });
     RunUntil([=] { return called->m_execution.dataBlock->Header()->running != 0; });
     RemoveUnit(called);

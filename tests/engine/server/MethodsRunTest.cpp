@@ -376,7 +376,7 @@ protected:
         EXPECT_EQ(err, kNoErr);
         AddKQToTestSet(unit);
         auto* const ref = new KQToStaticKQLinkRef(identity, static_cast<KQLinkObj*>(UnitOfRefnum(m_ref)->m_linkObj), TDR(), {}, 0);
-        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
     }
 };
 

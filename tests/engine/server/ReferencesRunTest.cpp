@@ -101,7 +101,7 @@ TEST_F(ReferencesRun, TheLastReferenceToARunningUnitSaysHowItCloses)
         uint32_t ref = 0;
         ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {.options = options}, &ref), kNoErr);
         Gexon* const unit = Find("/c/endless.kq");
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         EXPECT_EQ(KQRefRelease(ref), kNoErr);
         EXPECT_EQ(bool(unit->m_flags6 & kKQPurgeRequested), options != 0);
         EXPECT_EQ(ContextDoResetKQ(unit), kNoErr);
@@ -460,7 +460,7 @@ TEST_F(ReferencesRun, TypedReferencesReserveTheirUnit)
     EXPECT_EQ(KQRefPrepNativeCall(first, &dataSpace), kNoErr);
     EXPECT_EQ(KQRefSetRefReservation(first, kKQRefFree), 1027) << "it is being called";
     EXPECT_EQ(KQRefFinishNativeCall(first), kNoErr);
-    EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kWrongStateErr);
+    EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kWrongStateErr);
     EXPECT_EQ(KQRefRelease(first) | KQRefRelease(second), kNoErr);
     RunToEnd(unit);
     EXPECT_EQ(KQRefRelease(untyped), kNoErr);
@@ -627,7 +627,7 @@ TEST_F(ReferencesRun, UnitsAreStoppedAndLetGoWithoutMemory)
     for (int32_t failing = 0; wasHit && !HasFailure(); failing++) {
         uint32_t ref = 0;
         ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted}, &ref), kNoErr);
-        ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(TargetKQ(ref), 0, false, 0), kNoErr);
         {
             const FailingAllocation noMemory(failing);
             EXPECT_EQ(KQRefAbort(ref), kNoErr) << failing;

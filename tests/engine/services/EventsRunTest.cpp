@@ -35,11 +35,11 @@ TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
         Gexon* const listener = Load("listens.kq");
         Gexon* const sender = Load("fires.kq");
         Set(listener, kWanted, int32_t(10));
-        ASSERT_EQ(ContextRunKQ(listener, 0, 0, 0), kNoErr) << Lines();
+        ASSERT_EQ(ContextRunKQ(listener, 0, false, 0), kNoErr) << Lines();
         RunUntil([&] { return Get<uint32_t>(listener, kFirst) != 0; });
         Set(sender, kEvent, Get<uint32_t>(listener, kFirst));
         Set(sender, kCount, int32_t(1000000));
-        ASSERT_EQ(ContextRunKQ(sender, 0, 0, 0), kNoErr) << Lines();
+        ASSERT_EQ(ContextRunKQ(sender, 0, false, 0), kNoErr) << Lines();
         RunUntil([&] { return Get(listener, kTimeouts) == 1; });
         EXPECT_EQ(Get(listener, kListensError), 0) << Lines();
         EXPECT_EQ(Get(listener, kTotal), 55);
@@ -61,7 +61,7 @@ TEST_F(EventsRun, OneProgramWaitsForWhatAnotherSends)
 TEST_F(EventsRun, AStoppedProgramLeavesNoRegistration)
 {
     Gexon* const listener = Load("listens.kq");
-    ASSERT_EQ(ContextRunKQ(listener, 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(listener, 0, false, 0), kNoErr) << Lines();
     RunUntil([&] { return AnybodyWaits(); });
     EXPECT_EQ(ContextResetKQ(listener->m_execution.dataBlock, 0), kNoErr);
     RunUntil([&] { return !IsActive(listener); });
@@ -76,7 +76,7 @@ TEST_F(EventsRun, EndWithTheirProgramWhateverTheThreadRuns)
     MgErr err = kNoErr;
     Gexon *const listener = LoadUnitFile("listens.kq", guest, &err), *const other = Load("listens.kq", "other.kq");
     ASSERT_EQ(err, kNoErr);
-    ASSERT_EQ(ContextRunKQ(listener, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(listener, 0, false, 0), kNoErr);
     RunUntil([=] { return Get<uint32_t>(listener, kFirst); });
     const auto event = int32_t(Get<uint32_t>(listener, kFirst));
     EXPECT_TRUE(CallIsARefnumFunction(kRefUserEvent, guest, event, 0));
@@ -147,7 +147,7 @@ TEST_F(EventsRun, ProgramsCanBeStoppedWhileTheyRegisterUnits)
     ASSERT_EQ(KQRefGetByName(GetMyComputerJQContext()->GetImportedHandle(), QualifiedName("hears.kq"), {.type = callee->GetCPTM(), .options = kKQRefTrusted}, &ref), kNoErr);
     Set(unit, kCallback, ref);
     for (int32_t run = 0; run < 20; run++) {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr) << Lines();
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr) << Lines();
         for (int32_t step = 0; step < run % 4; step++)
             RunIdleStep(true);
         (void)ContextResetKQ(unit->m_execution.dataBlock, 0);  // it may have ended
@@ -175,7 +175,7 @@ TEST_F(EventsRun, AUnitThatIsCalledMayEndThoughTheSenderIsStopped)
     Set(sender, kCallback, ref);
     Set(sender, kCalls, 1);
     Set(sender, kFirstNumber, &mayEnd);
-    ASSERT_EQ(ContextRunKQ(sender, 0, 0, 0), kNoErr) << Lines();
+    ASSERT_EQ(ContextRunKQ(sender, 0, false, 0), kNoErr) << Lines();
     RunUntil([=] { return called->running; });
     EXPECT_EQ(ContextResetKQ(sender->m_execution.dataBlock, 0), kNoErr);
     mayEnd = 1;

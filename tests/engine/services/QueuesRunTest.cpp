@@ -51,7 +51,7 @@ TEST_F(QueuesRunTest, AStoppedProgramWaitsNoLongerAndLeavesNoQueue)
     Set(unit, kExchanged, 10);
     for (int round = 0; round < 3; round++) {
         Set(unit, kExchangeTimeouts, 0);
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return Get(unit, kExchangeTimeouts) == 1; });
         const auto queue = Get<uint32_t>(unit, kQueue);
         EXPECT_TRUE(IsQueue(queue));

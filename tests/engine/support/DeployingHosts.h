@@ -53,7 +53,7 @@ protected:
         HandleOutputBuf buffer(100);
         JQDataWriter writer(&buffer, gJQAPIVersion, GetNonSwappingEndianizer());
         write(writer);
-        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(true));
         return Bytes(*bytes, DSGetHandleSize(bytes));
     }
     static void WriteIdentity(JQDataWriter& writer, const std::string& name, ConstPath path = nullptr)
@@ -182,7 +182,7 @@ protected:
         OnMainLoop([&] {
             Gexon* const unit = FindKQByName(program);
             Set(unit, kNumber, number);
-            EXPECT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         });
         Until([&] { return !IsActive(FindKQByName(program)); });
         OnMainLoop([&] { EXPECT_EQ(Get(FindKQByName(program), kResult), factor * number + more); });

@@ -159,7 +159,7 @@ protected:
         program.clumps = program.unit->m_execution.dataBlock->Header();
         program.box.work = orders::kEnd;  // nothing may fail before it has begun
         program.box.asked = program.box.done + 1;
-        ASSERT_EQ(ContextRunKQ(program.unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(program.unit, 0, false, 0), kNoErr);
         program.isRunning = true;
         Await("start", [&] { return program.IsThrough(); });
     }
@@ -208,7 +208,7 @@ protected:
         one.unit = Load(one.file, one.name);
         if (one.begins)
             Set(one.unit, one.begins, 1);
-        EXPECT_EQ(ContextRunKQ(one.unit, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(one.unit, 0, false, 0), kNoErr);
     }
 
     // All programs have ended.

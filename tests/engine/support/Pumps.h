@@ -21,7 +21,7 @@ inline std::string FactsOfMethod(const char* cls, bool givesBack = false)
         terminals.emplace_back(value, kTerminalOutput | kTerminalDynamicDispatch);
     for (const auto& [type, flags] : terminals) {
         pane << type;
-        EXPECT_EQ(pane.AppendTerminalFlags(flags), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     }
     return ClassFile::Property("FQ.ClassItem.ConnectorPane", "Bin", ClassFile::Binary(ClassFile::PaneBytes(pane.CheckIn()))) +
            ClassFile::Property("FQ.ClassItem.ExecutionSystem", "Int", "-1") + ClassFile::Property("FQ.ClassItem.Priority", "Int", "1");

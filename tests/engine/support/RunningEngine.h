@@ -96,7 +96,7 @@ protected:
     static bool IsActive(const Gexon* unit) { return unit->m_execution.GetKQExecState() & kKQActive; }
     static void RunToEnd(Gexon* unit)
     {
-        ASSERT_EQ(ContextRunKQ(unit, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
         RunUntil([=] { return !IsActive(unit); });
     }
 

@@ -204,7 +204,7 @@ TEST_F(CloneTest, NamesClonesAfterTheirOriginal)
     MakeReentrant();
     Gexon* const clone = CloneFor(7);
     ASSERT_TRUE(clone);
-    ChangeKQNameByName(m_unit, "other.kq", nullptr, 0, 0);
+    ChangeKQNameByName(m_unit, "other.kq", nullptr, false, 0);
     EXPECT_EQ(clone->m_identity.GetDelimitedName(), "other.kq:1");
     EXPECT_EQ(clone->m_linkObj->Identity().GetDelimitedName(), "other.kq:1");
     EXPECT_EQ(CloneFor(8)->m_identity.GetDelimitedName(), "other.kq:2");

@@ -222,11 +222,11 @@ protected:
         sequence.Note("run " + unit->name);
         Gexon* const target = TargetKQ(unit->refs.back());
         if (!unit->IsGood() || unit->isRunning) {
-            EXPECT_NE(ContextRunKQ(target, 0, 0, 0), kNoErr);
+            EXPECT_NE(ContextRunKQ(target, 0, false, 0), kNoErr);
             return;
         }
         if (unit->source == "caller") {  // until it is closed
-            EXPECT_EQ(ContextRunKQ(target, 0, 0, 0), kNoErr);
+            EXPECT_EQ(ContextRunKQ(target, 0, false, 0), kNoErr);
             unit->isRunning = true;
             return;
         }

@@ -120,7 +120,7 @@ TEST_F(DataFeedsRun, AClumpWaitsForAValue)
 {
     Gexon* const gauge = Load("gauge.kq");
     Set(gauge, kWanted, 2);
-    ASSERT_EQ(ContextRunKQ(gauge, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(gauge, 0, false, 0), kNoErr);
     RunUntil([=] { return Get(gauge, kOpened) || !IsActive(gauge); });
     ASSERT_EQ(Get(gauge, kFailed), 0) << Lines();
     for (int32_t i = 1; i <= 2; i++) {
@@ -166,7 +166,7 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileTheyWait)
     Set(rally, kRounds, 1000000);
     for (const char* const moment : {"connect", "write", "begin", "end", "value", "disconnect", "nowhere"}) {
         Choose(moment, kSilence);
-        ASSERT_EQ(ContextRunKQ(rally, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(rally, 0, false, 0), kNoErr);
         const uint32_t begin = MilliSecs();
         RunUntil([=] { return MilliSecs() - begin > 30; });
         EXPECT_EQ(ContextDoResetKQ(rally), kNoErr);
@@ -186,7 +186,7 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileASubroutineWaits)
     Gexon *const lender = Load("lends.kq"), *const idle = Load("idles.kq");
     const uint32_t end = AllocOccur();
     Set(lender, kEnd, end);
-    ASSERT_EQ(ContextRunKQ(lender, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(lender, 0, false, 0), kNoErr);
     uint32_t refnum = 0;
     RunUntil([&] { return IsFeedlinkRefNum(nullptr, int32_t(refnum = Get<uint32_t>(lender, kLent)), 0); });
     Set(idle, kLentToIdle, refnum);
@@ -194,7 +194,7 @@ TEST_F(DataFeedsRun, ProgramsAreStoppedWhileASubroutineWaits)
         for (int32_t round = 0; round < 5; round++) {
             Set(idle, kWhat, what);
             Set(idle, kBegun, 0);
-            ASSERT_EQ(ContextRunKQ(idle, 0, 0, 0), kNoErr);
+            ASSERT_EQ(ContextRunKQ(idle, 0, false, 0), kNoErr);
             RunUntil([=] { return Get(idle, kBegun) && (round % 2 || what != kForFeed || WaitOf(refnum) == DiagramFL::kNewData); });
             EXPECT_EQ(ContextDoResetKQ(idle), kNoErr);
             RunUntil([=] { return !IsActive(idle); });
@@ -216,7 +216,7 @@ TEST_F(DataFeedsRun, TheEngineStopsWhileAProgramUsesThem)
     Set(rally, kRounds, 1000000);
     LText echo("echo:rally");
     Set(rally, kRallyURL, echo.h);
-    ASSERT_EQ(ContextRunKQ(rally, 0, 0, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(rally, 0, false, 0), kNoErr);
     RunUntil([=] { return Get(rally, kDone) > 20; });
 }
 
@@ -236,12 +236,12 @@ TEST_F(DataFeedsRun, TheProgramThatOpenedAFeedEndsWhileAnotherWaitsForAValue)
     for (const bool isStopped : {false, true}) {
         const uint32_t end = AllocOccur();
         Set(lender, kEnd, end);
-        ASSERT_EQ(ContextRunKQ(lender, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(lender, 0, false, 0), kNoErr);
         uint32_t refnum = 0;
         RunUntil([&] { return IsFeedlinkRefNum(nullptr, int32_t(refnum = Get<uint32_t>(lender, kLent)), 0); });
         Set(gauge, kLentToIt, refnum);
         Set(gauge, kFailed, 0);
-        ASSERT_EQ(ContextRunKQ(gauge, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(gauge, 0, false, 0), kNoErr);
         RunUntil([=] { return WaitOf(refnum) == DiagramFL::kNewData; });
         EXPECT_EQ(isStopped ? ContextDoResetKQ(lender) : Occur(end), kNoErr);
         RunUntil([=] { return !IsActive(lender) && !IsActive(gauge); });
@@ -270,7 +270,7 @@ TEST_F(DataFeedsRun, ProgramsEndWhenAnAllocationFails)
     for (int32_t failing = 0; hasFailed; failing++) {
         left = failing;
         gAllocRefuseProc = [](size_t) { return left-- == 0; };
-        EXPECT_EQ(ContextRunKQ(rally, 0, 0, 0), kNoErr);
+        EXPECT_EQ(ContextRunKQ(rally, 0, false, 0), kNoErr);
         RunUntil([=] { return !IsActive(rally); });
         gAllocRefuseProc = nullptr;
         RunUntil([] { return FeedClients() == 0; });
@@ -858,9 +858,9 @@ protected:
             Set(unit, kRallyLimit, limit);
         }
         Set(m_first, kBegins, 1);
-        ASSERT_EQ(ContextRunKQ(m_second, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(m_second, 0, false, 0), kNoErr);
         RunUntil([this] { return Get(m_second, kRallyOpened) || !IsActive(m_second); });
-        ASSERT_EQ(ContextRunKQ(m_first, 0, 0, 0), kNoErr);
+        ASSERT_EQ(ContextRunKQ(m_first, 0, false, 0), kNoErr);
     }
     void End()
     {

@@ -17,7 +17,7 @@ using Data = CallData;
 struct Callee : ClumpSpace<Data, 1> {
     explicit Callee(int32_t systemIndex = kStandardNormalSystem) : ClumpSpace(systemIndex)
     {
-        EXPECT_EQ(InitKQEntryRec(&header.entry, 1, 0), kNoErr);
+        EXPECT_EQ(InitKQEntryRec(&header.entry, true, 0), kNoErr);
         header.entry.callee.dataSpace = &header;
         header.entry.callee.index = kQECallee;
         header.owner = &dataSpace;

@@ -32,7 +32,7 @@ protected:
 
     static void Note(void* argument) { s_calls.push_back(int32_t(reinterpret_cast<intptr_t>(argument))); }
     static void* Argument(int32_t value) { return reinterpret_cast<void*>(intptr_t(value)); }
-    static int32_t Register(TestKQ& unit, int32_t value, int32_t mode) { return RTSetCleanupProcForKey(unit.Unit(), Note, Argument(value), mode); }
+    static int32_t Register(TestKQ& unit, int32_t value, int32_t mode) { return RTSetCleanupProcForKey(unit.Unit(), Note, Argument(value), CleanupMode(mode)); }
 
     static inline std::vector<int32_t> s_calls;
 };

@@ -15,7 +15,7 @@ namespace {
 struct EventLog : IJQMain {
     EventLog() { Component<IJQMain>::Provide(this); }
     ~EventLog() { Component<IJQMain>::Provide(nullptr); }
-    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t) override
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t) override
     {
         codes.push_back(code);
         errors.push_back(args[3]);

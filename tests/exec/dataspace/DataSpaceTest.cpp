@@ -97,10 +97,10 @@ TEST_F(Space, GivesBackMemoryOnlyWhereTheMapLetsIt)
     for (uint32_t place : places)
         ASSERT_EQ(DSSetHandleSizeOrNewHandle(DSEntryData(m_space, place), 1000), kNoErr);
     m_map.SetFlags(kDSTMKeepsMemory);
-    EXPECT_EQ(DataSpaceShrinkData(m_space, 0), 0);
+    EXPECT_EQ(DataSpaceShrinkData(m_space, false), 0);
     m_map.SetFlags(0);
-    EXPECT_GE(DataSpaceShrinkData(m_space, 0), 1000);
-    EXPECT_EQ(DataSpaceShrinkData(m_space, 0), 0);  // what is saved stays
+    EXPECT_GE(DataSpaceShrinkData(m_space, false), 1000);
+    EXPECT_EQ(DataSpaceShrinkData(m_space, false), 0);  // what is saved stays
 }
 
 // -- Data of a unit's file

@@ -42,7 +42,7 @@ struct Debugger : IDebugger {
 struct PostedCalls : IJQMain {
     PostedCalls() { Component<IJQMain>::Provide(this); }
     ~PostedCalls() { Component<IJQMain>::Provide(nullptr); }
-    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t) override
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t) override
     {
         posted.push_back({uint32_t(code), args[3], args[4]});
         return kNoErr;
@@ -64,7 +64,7 @@ TEST(Debuggee, ChangesOnlyNodesThatExist)
         GetDebuggee()->ChangeNodeDebugSettings(header, c.node, kNodeSignalBreak, true);
         for (int32_t node = 0; node < unit.kNodes; node++)
             EXPECT_EQ(unit.Flags(node), c.flags[node]) << c.name << " " << node;
-        GetDebuggee()->ChangeNodeDebugSettings(header, -1, 0xFF, false);
+        GetDebuggee()->ChangeNodeDebugSettings(header, -1, NodeDebugFlags(0xFF), false);
     }
     // The unit's own mark makes execution look for the debugger.
     EXPECT_FALSE(header->hookFlags & kHookDebug);
@@ -275,7 +275,7 @@ TEST(Debuggee, KeepsNoBreakOfMarksThatGoAsTheirNodeEnds)
     int32_t left = 0;
     for (int32_t i = 0; i < 50000; i++) {
         GetDebuggee()->ChangeNodeDebugSettings(unit.Header(), 2, kNodeSignalBreak, true);
-        GetDebuggee()->ChangeNodeDebugSettings(unit.Header(), 2, 0xFF, false);
+        GetDebuggee()->ChangeNodeDebugSettings(unit.Header(), 2, NodeDebugFlags(0xFF), false);
         for (int32_t looks = 0; looks < 10; looks++)
             left += unit.Flags(2) != 0;
     }

@@ -1,4 +1,5 @@
 #include "context/IKQExecutionState.h"
+#include "context/KQTypes.h"
 #include "context/TargetExecBehavior.h"
 #include "exec/mirror/Wire.h"
 #include "exec/units/KQExecutionInterface.h"
@@ -16,7 +17,7 @@ JQContext* FakeContext(uintptr_t number) { return reinterpret_cast<JQContext*>(n
 
 struct Unit {
     Unit(uintptr_t context, bool isServer)
-        : execution(reinterpret_cast<Gexon*>(this), 2, {flags, priority, system}, FakeContext(context), isServer)
+        : execution(reinterpret_cast<Gexon*>(this), kStandardKQ, {flags, priority, system}, FakeContext(context), isServer)
     {
         execution.execState = kKQIdle;
     }
@@ -95,8 +96,8 @@ TEST_F(Mirrored, TheServerFollowsTheClient)
     EXPECT_TRUE(m_server.execution.GetKQFreeRun());
     for (const uint32_t own : {uint32_t(kKQIdle), uint32_t(kKQActive)})
         for (const uint32_t told : {uint32_t(kKQBad), uint32_t(kKQReserved)}) {
-            m_server.execution.execState = own;
-            m_client.execution.SetKQExecState(told, false);
+            m_server.execution.execState = KQExecState(own);
+            m_client.execution.SetKQExecState(KQExecState(told), false);
             EXPECT_EQ(m_server.execution.GetKQExecState(), own == kKQIdle && told == kKQBad ? told : own) << "whether it is in use is known there";
         }
     m_server.execution.execState = kKQIdle;

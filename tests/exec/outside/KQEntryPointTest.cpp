@@ -37,7 +37,7 @@ struct Proxy : TestKQ {
         EXPECT_EQ(err, kNoErr);
         Header()->callerWord = int32_t(uintptr_t(called));
         Header()->proxyCallerRef = this;
-        EXPECT_EQ(InitKQEntryRec(&Header()->entry, 1, 0), kNoErr);
+        EXPECT_EQ(InitKQEntryRec(&Header()->entry, true, 0), kNoErr);
         CodeInitCodePtrsMsg(dataSpace);
         EXPECT_EQ(CodeSetExecSystemMsg(dataSpace), kNoErr);
     }

@@ -23,7 +23,7 @@ class Transfer : public testing::Test {
 protected:
     Transfer() : m_unit({{GetiL(), 3, true, true}, {GetStringTD(), 7, false}, {TDRArray(1, GetiW()), 9, false}}), m_header(m_unit.MakeReady()) {}
 
-    MgErr Write(int32_t value, int32_t mode) { return WriteDCOTransferData(m_header, 0, &value, mode, nullptr, nullptr, 0); }
+    MgErr Write(int32_t value, int32_t mode) { return WriteDCOTransferData(m_header, 0, &value, TransferMode(mode), nullptr, nullptr, 0); }
     int32_t Read(int32_t mode)  // -1: it is not the time
     {
         int32_t value = -1;

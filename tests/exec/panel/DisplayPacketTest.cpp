@@ -171,8 +171,8 @@ TEST(PanelValue, TravelsBetweenAUnitAndItsMirror)
     KQPersistFlags1 flags;
     const int16_t priority = 1;
     const int32_t system = -1;
-    KQExecutionInterface server(here.Unit(), 2, {flags, priority, system}, reinterpret_cast<JQContext*>(8), true);
-    KQExecutionInterface client(there.Unit(), 2, {flags, priority, system}, reinterpret_cast<JQContext*>(16), false);
+    KQExecutionInterface server(here.Unit(), kStandardKQ, {flags, priority, system}, reinterpret_cast<JQContext*>(8), true);
+    KQExecutionInterface client(there.Unit(), kStandardKQ, {flags, priority, system}, reinterpret_cast<JQContext*>(16), false);
     server.dataBlock = here.dataSpace;
     client.dataBlock = there.dataSpace;
     client.SetServerRef(server.GetSelfRef());
@@ -232,7 +232,7 @@ TEST(RemoteKQMethod, LeavesTheUnitWholeWhateverItSays)
         KQPersistFlags1 flags;
         const int16_t priority = 1;
         const int32_t system = -1;
-        KQExecutionInterface execution(unit.Unit(), 2, {flags, priority, system}, reinterpret_cast<JQContext*>(8), isServer);
+        KQExecutionInterface execution(unit.Unit(), kStandardKQ, {flags, priority, system}, reinterpret_cast<JQContext*>(8), isServer);
         execution.dataBlock = unit.dataSpace;
         for (int32_t i = 0; i < 3000; i++) {
             uint32_t words[9] = {kSetKQExecStatePrivate + random() % 23, random() % 8};

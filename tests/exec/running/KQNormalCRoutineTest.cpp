@@ -17,7 +17,7 @@ namespace {
 struct Events : IJQMain {
     Events() { Component<IJQMain>::Provide(this); }
     ~Events() { Component<IJQMain>::Provide(nullptr); }
-    MgErr PostUserEvent(int32_t code, const uint32_t (&)[8], int32_t) override
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&)[8], int32_t) override
     {
         if (!err)
             codes.push_back(code);

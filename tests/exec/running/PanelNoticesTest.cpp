@@ -39,7 +39,7 @@ protected:
         const auto word = [](const void* object) { return uint32_t(uintptr_t(object)); };
         const uint32_t args[8] = {word(m_unit.Unit()), word(&m_clump), word(m_header), call, 8};
         m_panels.asked.clear();
-        HandleExecEvent(code, args);
+        HandleExecEvent(CodeEvent(code), args);
         return RemESystemRunQ(ESystemOf(&m_clump), &m_clump);
     }
 

@@ -35,12 +35,12 @@ TEST(ExecObservers, HearOfEachRunWhileTheyAreAttached)
     ClumpSpace<int, 1> space(kUISystem);
     space.clumps[0].resumePoint = reinterpret_cast<void*>(CodeThatYieldsOnce);
     EnQRunQ(&space.clumps[0]);
-    ExecThreadLoop(GetCurrentECTX(), 0);
+    ExecThreadLoop(GetCurrentECTX(), false);
     EXPECT_EQ(listener.heard, "queued runs yields queued suspended runs suspended ");
 
     ASSERT_EQ(dispatcher->DetachObserver(&listener), kNoErr);
     EnQRunQ(&space.clumps[0]);
-    ExecThreadLoop(GetCurrentECTX(), 0);
+    ExecThreadLoop(GetCurrentECTX(), false);
     EXPECT_EQ(listener.heard, "queued runs yields queued suspended runs suspended ");
 }
 

@@ -17,7 +17,7 @@ struct Panel : IRemotePanel {
 };
 
 struct Unit {
-    explicit Unit(bool runsHere = true) : execution(reinterpret_cast<Gexon*>(this), 2, {flags, priority, system}, nullptr, runsHere) {}
+    explicit Unit(bool runsHere = true) : execution(reinterpret_cast<Gexon*>(this), kStandardKQ, {flags, priority, system}, nullptr, runsHere) {}
     KQPersistFlags1 flags;
     int16_t priority = 1;
     int32_t system = -1;
@@ -37,7 +37,7 @@ TEST(KQExecutionInterface, KeepsWhatCallersNeedWhenARunBeginsAndEnds)
     };
     for (const auto& c : cases) {
         Unit unit;
-        unit.execution.SetKQExecState(c.before, false);
+        unit.execution.SetKQExecState(KQExecState(c.before), false);
         unit.execution.SetKQActive();
         EXPECT_EQ(unit.execution.GetKQExecState(), c.active);
         unit.execution.SetKQFreeRun(true);
@@ -60,8 +60,8 @@ TEST(KQExecutionInterface, KnowsWhatCanBeReset)
 {
     for (uint32_t state = 0; state < 16; state++) {
         Unit unit;
-        unit.execution.execState = state;
-        const bool runs = HasOwnRun(state) || state == kKQSuspended || state == kKQRetrying || state == kKQResuming;
+        unit.execution.execState = KQExecState(state);
+        const bool runs = HasOwnRun(KQExecState(state)) || state == kKQSuspended || state == kKQRetrying || state == kKQResuming;
         EXPECT_EQ(unit.execution.CanReset(), runs) << state;
         unit.execution.freeRun = true;
         EXPECT_EQ(unit.execution.CanReset(), runs || IsAtRest(state)) << state;

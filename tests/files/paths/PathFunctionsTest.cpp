@@ -63,7 +63,7 @@ TEST(PathFunctions, TellKindsApart)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.path);
         const PathRef path = From(c.path);
-        int32_t type = -1;
+        PathCode type = PathCode(-1);
         EXPECT_EQ(FIsAPath(&path), c.isAPath);
         EXPECT_EQ(FIsAPathOrNotAPath(&path), c.isAPathOrNot);
         EXPECT_EQ(FIsAbsPath(&path), c.isAbs);

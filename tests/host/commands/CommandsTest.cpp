@@ -50,7 +50,7 @@ TEST_F(HostCommands, ChangeTheStateOfUnits)
     EXPECT_FALSE(Header()->suspendOnCall);
     m_unit->m_persistFlags1 |= kKQBadSubKQLink;
     Ask(kOpSetOrClearKQFlags, "", {0, ~0u});
-    EXPECT_TRUE(m_unit->IsBad(0)) << "it would run without the unit that it calls";
+    EXPECT_TRUE(m_unit->IsBad(kAllKQErrors)) << "it would run without the unit that it calls";
     m_unit->m_persistFlags1 &= ~kKQBadSubKQLink;
     EXPECT_EQ(Ask(kOpSetKQState, "", {0x80001, 1}).header.error, kNoErr);
     EXPECT_EQ(m_unit->m_instrState, kKQEditing | kKQAfterProbesOn);

@@ -64,10 +64,10 @@ protected:
 TEST_F(MissingDependencies, AreLogged)
 {
     (void)Fetch();
-    m_unit->m_execution.execState = 0;
+    m_unit->m_execution.execState = kKQBad;
     EXPECT_EQ(LogKQLoadErrors(m_unit), kNoErr);
     EXPECT_EQ(Fetch().entries, (Texts{"0 1004 callee.kq", "0 1004 callee.kq"}));  // the unit's reference, and its data space's
-    m_unit->m_execution.execState = 1;
+    m_unit->m_execution.execState = kKQIdle;
     EXPECT_EQ(LogKQLoadErrors(m_unit), kNoErr);
     EXPECT_EQ(Fetch().entries, Texts());
 }

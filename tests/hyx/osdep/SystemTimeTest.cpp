@@ -45,7 +45,7 @@ TEST(ConvertTime, CountsUnitsSinceTheEpoch)
         EXPECT_EQ(found, status) << unit << " " << count;
         EXPECT_EQ(ConvertTime(time, epoch, unit, rounding), count);
         found = -1;
-        ConvertTime(time, epoch, unit, rounding, &found);
+        ConvertTime(time, epoch, fq::hyx::osdep::TimeUnit(unit), fq::hyx::osdep::TimeRounding(rounding), &found);
         EXPECT_EQ(found, -1);
     }
 }

@@ -67,7 +67,9 @@ TEST(GPIBStrings, GiveOrders)
         {"", 38, 0, kNoMiscCommand},
     };
     for (const auto& c : kCases) {
-        uint32_t board = 77, command = 77, value = 77, length = 77, error = 77;
+        uint32_t board = 77;
+        MiscCommand command = MiscCommand(77);
+        uint32_t value = 77, length = 77, error = 77;
         uint16_t address = 77;
         const uint8_t* data = nullptr;
         const LText text(c.text);

@@ -48,7 +48,7 @@ protected:
     }
     int32_t Call(IVIAttrOp op, const char* names, uint32_t attribute, int32_t typeCode, void* value, std::string_view channel = "")
     {
-        return IVIAttributeDSTM(op, m_refnum, LText(channel).h, names, attribute, value, typeCode, &m_error, 0, nullptr, m_isQuiet, &m_types, 0, 0);
+        return IVIAttributeDSTM(op, m_refnum, LText(channel).h, names, attribute, value, TDTypeCode(typeCode), &m_error, 0, nullptr, m_isQuiet, &m_types, 0, 0);
     }
     template <class Value> Value SetAndGet(const char* names, int32_t typeCode, Value value)
     {

@@ -12,7 +12,7 @@ constexpr int32_t kWarning = 0x3FFF0085;  // of a status that it doesn't know
 
 class AttributesTest : public VisaTest {
 protected:
-    int32_t Get(uint32_t attribute, void* value, int32_t typeCode) { return VisaGetAttribute(m_refnum, attribute, value, typeCode, &m_types, 0); }
+    int32_t Get(uint32_t attribute, void* value, int32_t typeCode) { return VisaGetAttribute(m_refnum, attribute, value, TDTypeCode(typeCode), &m_types, 0); }
     int32_t Set(uint32_t attribute, uint32_t value) { return VisaSetAttribute(m_refnum, attribute, value, &m_types, 0); }
     int32_t Lock(RefObject* refnum, uint32_t type, const LText& requested, LText* key)
     {

@@ -243,7 +243,7 @@ TEST_F(ProjectTest, ADocumentWithoutURLHasNoFile)
 TEST_F(ProjectTest, ObserversMayLeaveWhileTheyHear)
 {
     struct Leaving : CountingObserver {
-        int32_t OnDocumentEvent(int32_t event, IjqProjectData* document) override
+        int32_t OnDocumentEvent(ProjectDocumentEvent event, IjqProjectData* document) override
         {
             document->RemoveObserver(this);
             return CountingObserver::OnDocumentEvent(event, document);

@@ -98,7 +98,7 @@ TEST_F(ProjectPropertyTest, OnlyPersistentOnesTell)
 TEST_F(ProjectPropertyTest, APropertyMayGoWhileItChanges)
 {
     struct : CountingObserver {
-        int32_t OnDocumentEvent(int32_t, IjqProjectData*) override
+        int32_t OnDocumentEvent(ProjectDocumentEvent, IjqProjectData*) override
         {
             if (!m_done)
                 m_done = true, m_bag->DeleteAllProperties();

@@ -98,6 +98,6 @@ struct CountingObserver : IjqProjectDataObserver {
     int32_t QueryInterface(const _GUID&, void**) override { return kNoInterfaceResult; }
     uint32_t AddRef() override { return 1; }
     uint32_t Release() override { return 1; }
-    int32_t OnDocumentEvent(int32_t event, IjqProjectData*) override { return ++m_events[event], kYesResult; }
+    int32_t OnDocumentEvent(ProjectDocumentEvent event, IjqProjectData*) override { return ++m_events[event], kYesResult; }
     int32_t m_events[4] = {};
 };

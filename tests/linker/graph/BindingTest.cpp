@@ -14,7 +14,7 @@ TEST_F(BindingTest, BindsWhatWaitsWhenItsRefeeIsCreated)
     LinkObj* refee = TestObj::Make("lib:REFEE");
     EXPECT_EQ(waiting->GetRefee(), refee);
     EXPECT_EQ(incomplete->GetRefee(), nullptr);
-    EXPECT_EQ(LinkRef::CompleteCreation(incomplete, nullptr, 0), kNoErr);
+    EXPECT_EQ(LinkRef::CompleteCreation(incomplete, nullptr, false), kNoErr);
     EXPECT_EQ(incomplete->GetRefee(), refee);
     EXPECT_EQ(refee->RemoveNoRecurse(), kNoErr);
     EXPECT_EQ(waiting->GetRefee(), nullptr);
@@ -143,7 +143,7 @@ TEST_F(BindingTest, LoadsAllRefeesAndWhatComesUpMeanwhile)
         TestRef::Make(m_refer, name)->makesRefee = true;
     TestRef* missing = TestRef::Make(m_refer, "c");
     LoadState load(Ident("Top"), LoadStateFlags::kNone);
-    EXPECT_EQ(m_refer->LoadRefees(&load, 1, 0), kNoErr);
+    EXPECT_EQ(m_refer->LoadRefees(&load, true, 0), kNoErr);
     EXPECT_EQ(TestObj::Count(), 3);
     EXPECT_TRUE(missing->PatchStatusBad());
 }
@@ -174,7 +174,7 @@ TEST_F(BindingTest, SurvivesWithoutMemory)
         const MgErr err = CodeOf([&] {
             TestObj* refee = new TestObj(oldIdentity);
             TestRef* ref = new TestRef(oldIdentity, m_refer);
-            OrThrow(LinkRef::CompleteCreation(ref, nullptr, 0));
+            OrThrow(LinkRef::CompleteCreation(ref, nullptr, false));
             OrThrow(LinkObj::CompleteCreation(refee, nullptr));
             OrThrow(refee->UpdateName(newIdentity, LinkObj::kRefsFollow));
             OrThrow(ref->GetRefee() == refee ? kNoErr : kFailureErr);

@@ -66,7 +66,7 @@ TEST_F(LinkIdentityTest, ChangesNameAndPathTogether)
 {
     LinkIdentity unit = Ident("Lib.lib:Unit.kq", "/c/Unit.kq", m_context);
     const PathRef moved = UnixPath("/d/New.kq");
-    EXPECT_EQ(unit.SetPath(&moved, 1), kNoErr);
+    EXPECT_EQ(unit.SetPath(&moved, kNameFollowsPath), kNoErr);
     EXPECT_EQ(unit.GetDelimitedName(), "Lib.lib:New.kq");
     EXPECT_TRUE(unit.GetPath()->IsEqual(moved, kExactCase));
     EXPECT_TRUE(unit.GetContext() == m_context);
@@ -130,7 +130,7 @@ TEST_F(SavedLinkIdentity, IsWrittenInTheNewForm)
     JQDataWriter writer(&output, 0x10008000, GetNonSwappingEndianizer());
     EXPECT_EQ(Ident("Lib:Unit", "/c/U", m_context).Flatten(&writer, nullptr), kNoErr);
     LText text;
-    text.h = output.GetLStrHandle(1);
+    text.h = output.GetLStrHandle(true);
     EXPECT_EQ(text.Str(), kNewForm);
 }
 

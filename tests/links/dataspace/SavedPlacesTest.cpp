@@ -32,7 +32,7 @@ protected:
         if (kind == MakeQuadChar("DSDS"))
             writer.WriteU32(0);
         writer.WriteI16(3);
-        const UHandle block = buffer.GetHandle(1);
+        const UHandle block = buffer.GetHandle(true);
         TMTypeList types;
         JQDataOptions options(&types, nullptr, kToday, false, false);
         LoadState load(refer->Identity(), LoadStateFlags::kNone);

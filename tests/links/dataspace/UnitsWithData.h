@@ -18,7 +18,7 @@ protected:
             EXPECT_EQ(unit->m_dstm->AddEntry(TypeMapEntry(TDRAlignedBlock(size, 4), 0)), kNoErr);
         MgErr err = kNoErr;
         unit->m_execution.dataBlock = DataSpaceCreate(&err, unit, 4, 0, unit->m_dstm);
-        InitDataSpace(unit->m_execution.dataBlock, 0);
+        InitDataSpace(unit->m_execution.dataBlock, kInitNewDataSpace);
         DSLinkObj* const object = FindOrCreateDSLinkObj(&err, unit->m_execution.dataBlock, unit->m_identity);
         EXPECT_TRUE(CreateKQLinkObj(&err, nullptr, unit, kKQLinkObjType, unit->m_identity, false));
         return object;

@@ -28,7 +28,7 @@ protected:
         GenericList<int32_t> offsets;
         EXPECT_EQ(offsets.Insert(kFirst, kListEnd), kNoErr);
         auto* const ref = new DSToExtFuncLinkRef(LinkIdentity(QualifiedName(function), nullptr, &path), m_caller, offsets);
-        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 1), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, true), kNoErr);
         return ref;
     }
     const Record& CallRecord() { return At<Record>(m_caller, kRecord); }

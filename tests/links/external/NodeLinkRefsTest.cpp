@@ -83,7 +83,7 @@ TEST_F(NodeLinkRefsTest, TheUnitsCodeFindsIt)
     ASSERT_EQ(offsets.Insert(kFirst, kListEnd), kNoErr);
     auto* const ref = new DSToCINLinkRef(Ident("table.o"), caller, offsets);
     ref->SetFlags(true, false);
-    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 1), kNoErr);
+    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, true), kNoErr);
     EXPECT_TRUE(ref->PatchStatusBad());
     CINLinkObj* const node = Node("table.o");
     EXPECT_EQ(At<EXT_CODE_HEADER*>(caller, kFirst), node->Code());

@@ -37,7 +37,7 @@ protected:
         block.Begin(MakeQuadChar("KQGV")).TypedName(Pick({"G", "L:G"})).Raw(kGuids[Random(2)]);
         EXPECT_EQ(block.Read(unit->m_linkObj), kNoErr);
         LoadState load(unit->m_identity, LoadStateFlags::kNoDialog);
-        EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, 1, 0), kNoErr);
+        EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, true, 0), kNoErr);
     }
 
     void ChangeSomeRef(LinkRefList& refs)

@@ -44,7 +44,7 @@ TEST_F(LinkBlocks, NoPlaceholderComesIntoAClosedContext)
     MgErr err = kNoErr;
     LinkObj* const placeholder = FindOrCreateGuidLinkObj(&err, generic, versions[0], nullptr);
     auto* const ref = new KQToGUIDLinkObjLinkRef(generic, Unit("Unit")->m_linkObj, versions[1]);
-    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, 0), kNoErr);
+    EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
     EXPECT_EQ(placeholder->RemoveNoRecurse(), kNoErr);
     ASSERT_EQ(loop.posted.size(), 1u);
     loop.Run();

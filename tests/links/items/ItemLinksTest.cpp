@@ -121,7 +121,7 @@ TEST_F(LinkBlocks, OneSymbolMayHaveSeveralLinkageNames)
     EXPECT_EQ(block.Read(unit->m_linkObj), kNoErr);
     ASSERT_EQ(unit->m_linkObj->GetRefs().Count(), 2);
     LoadState load(unit->m_identity, LoadStateFlags::kNoDialog);
-    EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, 1, 0), kNoErr);
+    EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, true, 0), kNoErr);
     const auto *const first = RefOf<KQToCCSymbolLinkRef>(unit, 0), *const second = RefOf<KQToCCSymbolLinkRef>(unit, 1);
     EXPECT_TRUE(first->GetRefee());
     EXPECT_EQ(first->GetRefee(), second->GetRefee());
@@ -138,7 +138,7 @@ TEST_F(LinkBlocks, TwoNamesOfOneSymbolBecomeOneReference)
         block.Begin(KQToCCSymbolLinkRef::kType).Name(name).Text("a").Text("on").Zeros(1);
     EXPECT_EQ(block.Read(unit->m_linkObj), kNoErr);
     LoadState load(unit->m_identity, LoadStateFlags::kNoDialog);
-    EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, 1, 0), kNoErr);
+    EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, true, 0), kNoErr);
     ASSERT_EQ(unit->m_linkObj->GetRefs().Count(), 1);
     EXPECT_TRUE(RefOf<KQToCCSymbolLinkRef>(unit)->GetRefee());
 }
@@ -179,7 +179,7 @@ protected:
         EXPECT_EQ(block.Read(unit->m_linkObj), kNoErr);
         unit->m_persistFlags1 &= ~kKQBadSubKQLink;
         LoadState load(unit->m_identity, LoadStateFlags::kNoDialog);
-        EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, 1, 0), kNoErr);
+        EXPECT_EQ(unit->m_linkObj->LoadRefees(&load, true, 0), kNoErr);
         return RefOf<KQToLibraryDataLinkRef>(unit);
     }
     static bool WasMarked(Gexon* unit) { return bool(std::exchange(unit->m_persistFlags1, unit->m_persistFlags1 & ~kKQBadSubKQLink) & kKQBadSubKQLink); }

@@ -63,7 +63,7 @@ public:
     UHandle Finish()
     {
         writer.WriteI16(3);
-        const UHandle block = m_buffer.GetHandle(1);
+        const UHandle block = m_buffer.GetHandle(true);
         WriteBE(*block + 10, m_count);
         return block;
     }

@@ -37,7 +37,7 @@ public:
     void UpdateTDR(const TDR& type) override { m_type = type; }
     void CreateTypedefLinkRef(const LinkIdentity& typedefKQ, const TDR& type) override
     {
-        EXPECT_EQ(LinkRef::CompleteCreation(new NonKQNonHeapToTypedefLinkRef(typedefKQ, this, type), nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(new NonKQNonHeapToTypedefLinkRef(typedefKQ, this, type), nullptr, false), kNoErr);
     }
     NonKQNonHeapToTypedefLinkRef* Ref(int32_t index) { return static_cast<NonKQNonHeapToTypedefLinkRef*>(GetRefs().At(index)); }
 

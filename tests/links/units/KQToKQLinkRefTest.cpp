@@ -38,14 +38,14 @@ TEST_F(KQToKQLinkRefTest, ACallerIsBadOnceItsCalleeHasAnotherPane)
     const auto pane = [](const TDR& terminal) {
         TDWFunction type(nullptr);
         type << terminal;
-        EXPECT_EQ(type.AppendTerminalFlags(0), kNoErr);
+        EXPECT_EQ(type.AppendTerminalFlags(kTerminalPlain), kNoErr);
         return TDR(TDRFunction(type));
     };
     Gexon* const callee = Unit("Callee");
     callee->SetCPTM(pane(GetiL()));
     Gexon* const caller = Unit("Caller");
     auto* const call = new KQToKQLinkRef(callee->m_identity, ObjectOf(caller), kCallRef, callee->GetCPTM(), {}, false, gNullJQGuid);
-    EXPECT_EQ(LinkRef::CompleteCreation(call, nullptr, 0), kNoErr);
+    EXPECT_EQ(LinkRef::CompleteCreation(call, nullptr, false), kNoErr);
     EXPECT_FALSE(caller->IsBad());
     EXPECT_EQ(call->Info().infoVersion, uint32_t(KQLinkRefInfo::kMayUse));
     callee->SetCPTM(pane(GetfD()));
@@ -72,7 +72,7 @@ protected:
     {
         TDWFunction type(nullptr);
         type << terminal;
-        EXPECT_EQ(type.AppendTerminalFlags(0), kNoErr);
+        EXPECT_EQ(type.AppendTerminalFlags(kTerminalPlain), kNoErr);
         return TDRFunction(type);
     }
     Gexon* CallerOf(const std::vector<std::string>& callees)
@@ -87,7 +87,7 @@ protected:
     static LinkRef* CallAs(Gexon* caller, const std::string& callee, const TDR& pane)
     {
         auto* const call = new KQToKQLinkRef(Ident(callee), ObjectOf(caller), kCallRef, pane, {}, false, gNullJQGuid);
-        EXPECT_EQ(LinkRef::CompleteCreation(call, nullptr, 0), kNoErr);
+        EXPECT_EQ(LinkRef::CompleteCreation(call, nullptr, false), kNoErr);
         return call;
     }
 };

@@ -30,7 +30,7 @@ protected:
                                                TDR(TDWUInt8(TDWEnum() << "off" << "on" << "broken", nullptr))};  // it grows
         TDWFunction type(nullptr);
         type << kTerminals[number];
-        EXPECT_EQ(type.AppendTerminalFlags(0), kNoErr);
+        EXPECT_EQ(type.AppendTerminalFlags(kTerminalPlain), kNoErr);
         return TDRFunction(type);
     }
     static bool IsTypedef(const std::string& name) { return name[0] == 'T'; }
@@ -80,7 +80,7 @@ protected:
     {
         for (const Use& use : uses) {
             auto* const ref = new KQToKQLinkRef(use.used, ObjectOf(unit), use.kind, use.compiledFor, {}, false, gNullJQGuid);
-            if (const MgErr err = LinkRef::CompleteCreation(ref, nullptr, 0))
+            if (const MgErr err = LinkRef::CompleteCreation(ref, nullptr, false))
                 return err;
             ref->SetFlags(kRefLoadTried);
         }

@@ -70,11 +70,11 @@ TEST_F(Archive, ListsInOrder)
     const std::pair<int32_t, const char*> orders[] = {{0, "b C a"}, {1, "a b C"}, {2, "C a b"}, {3, "a b C"}};
     for (const auto& [order, names] : orders) {
         Listing listing;
-        ASSERT_EQ(ArcRefNumDirList(m_archive, listing.names, listing.records, nullptr, order, 0), kNoErr);
+        ASSERT_EQ(ArcRefNumDirList(m_archive, listing.names, listing.records, nullptr, ListingOrder(order), 0), kNoErr);
         EXPECT_EQ(listing.Names(), names) << order;
     }
     Listing listing;
-    ASSERT_EQ(ArchiveDirList(m_archive, listing.names, listing.records, nullptr, 0, 0, PText("B*")), kNoErr);
+    ASSERT_EQ(ArchiveDirList(m_archive, listing.names, listing.records, nullptr, kOrderAsStored, 0, PText("B*")), kNoErr);
     EXPECT_EQ(listing.Names(), "b");
     EXPECT_EQ((*listing.records)[0].id, 1);
     EXPECT_EQ(DSGetHandleSize(listing.records), sizeof(ContainedFileType));
@@ -127,7 +127,7 @@ TEST_F(Archive, RefusesDirectoriesThatReachTooFar)
 TEST_F(Archive, ChangesNothingWhenAMenuWouldHaveTo)
 {
     AddText(m_archive, "one", "first");
-    EXPECT_EQ(ArchiveAddMemoryFile(m_archive, HandleOf("other"), PText("one"), {0, 0, MakeQuadChar("TEXT"), 0, false, 0}, nullptr, nullptr),
+    EXPECT_EQ(ArchiveAddMemoryFile(m_archive, HandleOf("other"), PText("one"), {0, 0, MakeQuadChar("TEXT"), 0, false, kAddPlain}, nullptr, nullptr),
               kNotSupportedErr);
     EXPECT_EQ(ArchiveRemoveFile(m_archive, PText("one")), kNotSupportedErr);
     EXPECT_EQ(ArchiveRemoveFile(m_archive, PText("two")), kResourceNotFoundErr);
@@ -241,7 +241,7 @@ TEST_F(Archive, IsManagedByPrograms)
     int32_t error = 9;
     LText text("old");
     const auto call = [&](int32_t operation, PathRef* path) {
-        EXPECT_EQ(Libraryn(operation, path, &out, &info, list, &failed, &error, text.h), 0);
+        EXPECT_EQ(Libraryn(LibrarynOperation(operation), path, &out, &info, list, &failed, &error, text.h), 0);
         EXPECT_EQ(failed, error > 0);
         return error;
     };

@@ -60,7 +60,7 @@ protected:
     static int32_t AddText(int32_t archive, const std::string& name, const std::string& text, uint32_t flags = 0)
     {
         int32_t id = 0;
-        EXPECT_EQ(ArchiveAddMemoryFile(archive, HandleOf(text), PText(name), {20, 10, MakeQuadChar("TEXT"), 0x10008000, false, flags}, &id, nullptr), kNoErr);
+        EXPECT_EQ(ArchiveAddMemoryFile(archive, HandleOf(text), PText(name), {20, 10, MakeQuadChar("TEXT"), 0x10008000, false, ArchiveAddFlags(flags)}, &id, nullptr), kNoErr);
         return id;
     }
     // The same on the disk: a.txt, b.txt and so on with these texts.

@@ -154,7 +154,7 @@ TEST_F(ZipFiles, SurvivesDamage)
         if (zip.OpenZipInMemory(bad.data(), bad.size()))
             continue;
         Listing listing;
-        (void)ZipDirList(zip, listing.names, listing.records, nullptr, 1);
+        (void)ZipDirList(zip, listing.names, listing.records, nullptr, kOrderByName);
         AutoDSHandle<UHandle> contents;
         if (const ZipEntry* const entry = zip.Find("sub/two.txt"))
             (void)zip.Read(*entry, contents.Slot());

@@ -34,7 +34,7 @@ TEST_F(ImageLibrary, SendsAndReceivesImages)
     void* datum = &image;
     TDR type;
     const auto* const bytes = reinterpret_cast<const uint8_t*>(packet.data());
-    ASSERT_EQ(UnFlattenFromKQFlexData(&type, &datum, {bytes, int32_t(packet.size())}, 0, nullptr), kNoErr);
+    ASSERT_EQ(UnFlattenFromKQFlexData(&type, &datum, {bytes, int32_t(packet.size())}, kFlexReadAll, nullptr), kNoErr);
     EXPECT_EQ(image, 3u);
     EXPECT_EQ(type, gVisionHelper->GetImageTD());
 

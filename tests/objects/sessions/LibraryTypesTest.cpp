@@ -26,12 +26,12 @@ public:
         Component<IObjMgrImports>::Provide(nullptr);
         Drop();
     }
-    bool ShouldGenerateEvent(int16_t kind, uint32_t eventCode, RefObject** sender) override
+    bool ShouldGenerateEvent(RefnumKind kind, uint32_t eventCode, RefObject** sender) override
     {
         code = eventCode;
         return isWaiting && kind == kRefUserDefined && (*sender)->sessions[0].session == 5;
     }
-    void CreateAndOccurEvent(uint32_t, int16_t, uint32_t, void* eventData, uint32_t, const TDR& eventType, RefObject*) override
+    void CreateAndOccurEvent(uint32_t, RefnumKind, uint32_t, void* eventData, uint32_t, const TDR& eventType, RefObject*) override
     {
         Drop();
         data = eventData;
@@ -65,7 +65,7 @@ protected:
     ~LibraryTypesTest() { UnloadExternalLib(m_library); }
     static void Register(int16_t kind, const char* kindName, std::vector<std::pair<ProcSelection, const char*>> procs)
     {
-        GMClassInfo info{TDRUserDefinedDAZu(kind, kindName, "Thing"), "state.out", {}, -1};
+        GMClassInfo info{TDRUserDefinedDAZu(RefnumKind(kind), kindName, "Thing"), "state.out", {}, -1};
         for (const auto& [selection, name] : procs)
             info.procs[selection] = name;
         EXPECT_EQ(GMRegisterClass(info), kNoErr);

@@ -22,7 +22,7 @@ namespace {
 
 // A main loop that does nothing by itself.
 struct Loop : TestMain {
-    MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t) override
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t) override
     {
         if (refuses)
             return kMemErr;
@@ -258,7 +258,7 @@ TEST_F(Updates, ComeFromManyThreads)
     std::atomic<int32_t> running = 3;
     std::vector<std::thread> threads;
     struct Locked : Loop {
-        MgErr PostUserEvent(int32_t code, const uint32_t (&args)[8], int32_t unique) override
+        MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t unique) override
         {
             const std::lock_guard held(lock);
             return Loop::PostUserEvent(code, args, unique);

@@ -29,7 +29,7 @@ TDR ReadingType()
     return type.CheckIn();
 }
 
-TDR MeasureData(int16_t flavor) { return TDW(NewMeasureDataTD(flavor)).CheckIn(); }
+TDR MeasureData(int16_t flavor) { return TDW(NewMeasureDataTD(MeasureDataFlavor(flavor))).CheckIn(); }
 using Record = AutoDSPtr<int16_t*>;
 
 TEST(DataWalk, FindsTheElementsOfClusters)

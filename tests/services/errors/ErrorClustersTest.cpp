@@ -45,7 +45,7 @@ TEST(ErrorClusters, TakeTextsOfEveryKind)
     };
     Cluster cluster;
     for (const auto& c : cases) {
-        EXPECT_EQ(SetErrorIOClust(&cluster, 5, -3, c.kind, c.source, nullptr, 0), kNoErr);
+        EXPECT_EQ(SetErrorIOClust(&cluster, 5, -3, ErrorSourceKind(c.kind), c.source, nullptr, 0), kNoErr);
         EXPECT_EQ(cluster.status, 1);
         EXPECT_EQ(cluster.code, -3);
         EXPECT_EQ(cluster.Source(), c.text);
@@ -67,7 +67,7 @@ TEST(ErrorClusters, SayWhoCalledWhom)
     Cluster cluster;
     EXPECT_EQ(SetErrorIOClust(&cluster, 1, 7, kErrSourceCStr, "Open", &callee.header, 0), kNoErr);
     EXPECT_EQ(cluster.Source(), "Open:  Scale.kq->Main.kq");
-    EXPECT_EQ(SetErrorIOClust(&cluster, 1, 7, 0, nullptr, &callee.header, 0), kNoErr);
+    EXPECT_EQ(SetErrorIOClust(&cluster, 1, 7, ErrorSourceKind(0), nullptr, &callee.header, 0), kNoErr);
     EXPECT_EQ(cluster.Source(), "Scale.kq->Main.kq");
 
     GetCurrentECTX()->running = nullptr;

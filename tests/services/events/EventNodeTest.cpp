@@ -1,5 +1,6 @@
 #include "services/events/EventNode.h"
 #include "EventsTest.h"
+#include "services/events/FiredEvent.h"
 #include "support/ClumpSpace.h"
 #include "support/EngineThread.h"
 #include <barrier>
@@ -13,7 +14,7 @@ protected:
     {
         m_node.cases = reinterpret_cast<EventCases**>(DSNewHClr(sizeof(EventCases) + 2 * sizeof(EventCase)));
         (*m_node.cases)->count = 2;
-        (*m_node.cases)->Cases()[0] = {.result = 1, .ofCode = {}, .source = 0, .type = kTimeoutEvent, .flags = 1, .panelItem = 0, .ofCodeToo = 0, .key = 0};
+        (*m_node.cases)->Cases()[0] = {.result = 1, .ofCode = {}, .source = kPanelEvents, .type = kTimeoutEvent, .flags = 1, .panelItem = 0, .ofCodeToo = 0, .key = 0};
         (*m_node.cases)->Cases()[1] = {.result = 2, .ofCode = {}, .source = kUserEvents, .type = kValueEvent, .flags = 0, .panelItem = 0, .ofCodeToo = 0, .key = 5};
         EXPECT_EQ(EventNodeRTInit(nullptr, &m_node, &m_queue, nullptr, 1), kNoErr);
     }
@@ -73,7 +74,9 @@ TEST_F(EventNodeTest, ServesTheOldestEventFirst)
     const uint32_t refnums[] = {none.refnum, 12345, first.refnum, second.refnum};
     const auto pending = [&](uint32_t* from) {
         DynEventRegHandle info;
-        uint32_t type, source, flags, ref;
+        uint32_t type;
+        EventSource source;
+        uint32_t flags, ref;
         *from = m_queue;
         const int32_t winner = GetPendingEventRTInfo(from, 4, refnums, &info, &type, &source, &flags, &ref);
         EXPECT_EQ(info != nullptr, winner != 0);

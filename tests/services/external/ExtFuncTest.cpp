@@ -66,7 +66,7 @@ TEST(ExtFunc, WideIntegersGoThroughNarrowOnes)
     ASSERT_EQ(ExtFuncParamSrcGuardWrapper(reinterpret_cast<UHandle>(source), &target, 1, 8, 8, kParamArrayData, kParamGuard), kNoErr);
     EXPECT_EQ(reinterpret_cast<Array*>(*target)->elements[2], 0x500000007) << "as they are";
     EXPECT_EQ(ExtFuncParamSrcCheckGuardWrapper(&target, 1, 8, 8, kParamArrayData), kNoErr);
-    EXPECT_EQ(ExtFuncParamSizeWrapper(nullptr, &target, INT32_MAX, 8, 8, kParamArrayData, 0), kMemErr);
+    EXPECT_EQ(ExtFuncParamSizeWrapper(nullptr, &target, INT32_MAX, 8, 8, kParamArrayData, kParamPlain), kMemErr);
     DSDisposeHandle(target), DSDisposeHandle(source);
 }
 

@@ -109,9 +109,9 @@ TEST_F(BinaryStreamsTest, WritesNumbersOneByOne)
         const int32_t order = i % 3;
         const auto shortOne = int16_t(i);
         uint32_t out = 0;
-        ASSERT_EQ(FPWriteBinary(refnum, false, &shortOne, &m_map, kInt16, &out, i % 2 ? kWriteSizes : 0, order), kNoErr);
+        ASSERT_EQ(FPWriteBinary(refnum, false, &shortOne, &m_map, kInt16, &out, i % 2 ? kWriteSizes : kWritePlain, order), kNoErr);
         ASSERT_EQ(out, refnum);
-        ASSERT_EQ(FPWriteBinary(refnum, false, &i, &m_map, kInt32, nullptr, 0, 0), kNoErr);
+        ASSERT_EQ(FPWriteBinary(refnum, false, &i, &m_map, kInt32, nullptr, kWritePlain, 0), kNoErr);
         const char high = char(i >> 8), low = char(i);
         expected += order == 2 ? std::string{low, high} : std::string{high, low};
         expected += {0, 0, high, low};
@@ -233,7 +233,7 @@ TEST_F(BinaryStreamsTest, KeepsSingleNumbersOfSeveralThreadsWhole)
     together([=, this](int32_t thread) {
         for (int32_t i = 0; i < kNumbers; i++) {
             const int32_t number = (thread + 1) * 0x01010101 + i * 0x00010001;
-            EXPECT_EQ(FPWriteBinary(refnum, false, &number, &m_map, kInt32, nullptr, 0, 0), kNoErr);
+            EXPECT_EQ(FPWriteBinary(refnum, false, &number, &m_map, kInt32, nullptr, kWritePlain, 0), kNoErr);
             if (i % 500 == thread) {
                 EXPECT_EQ(FPFlush(refnum), kNoErr);
             }
@@ -311,9 +311,9 @@ protected:
     void TearDown() override { (void)FPClose(m_refnum); }
     std::pair<MgErr, int64_t> SeekBy(int32_t mode, int64_t offset)
     {
-        const MgErr err = FPSeek(m_refnum, nullptr, -1, mode, &offset, nullptr, 0);
+        const MgErr err = FPSeek(m_refnum, nullptr, -1, FilePositionMode(mode), &offset, nullptr, 0);
         int64_t position = -1;
-        EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, 0, nullptr, &position, 1), kNoErr);
+        EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, kPositionFromStart, nullptr, &position, 1), kNoErr);
         return {err, position};
     }
     uint32_t m_refnum = 0;
@@ -333,7 +333,7 @@ TEST_F(FilePositionsTest, MoveWithinTheFile)
     EXPECT_EQ(SeekBy(kPositionFromEnd, INT64_MIN), ErrorAndPlace(kEndOfFileErr, 0));
     EXPECT_EQ(SeekBy(3, 1), ErrorAndPlace(kArgErr, 0));
     int64_t position = 6;
-    EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, 0, nullptr, &position, 0), kNoErr);
+    EXPECT_EQ(FPSeek(m_refnum, nullptr, -1, kPositionFromStart, nullptr, &position, 0), kNoErr);
     EXPECT_EQ(SeekBy(kPositionFromCurrent, 0), ErrorAndPlace(kNoErr, 6));
 }
 
@@ -341,9 +341,9 @@ TEST_F(FilePositionsTest, StayWhenAFileCannotGrow)
 {
     const uint32_t refnum = Open("a", kOpenFile, kFMReadOnly);
     int64_t size = 50, position = 2;
-    ASSERT_EQ(FPSeek(refnum, nullptr, -1, 0, &position, nullptr, 0), kNoErr);
-    EXPECT_NE(FPEOF(refnum, nullptr, -1, 0, 1, nullptr, &size), kNoErr);
-    EXPECT_EQ(FPSeek(refnum, nullptr, -1, 0, nullptr, &position, 1), kNoErr);
+    ASSERT_EQ(FPSeek(refnum, nullptr, -1, kPositionFromStart, &position, nullptr, 0), kNoErr);
+    EXPECT_NE(FPEOF(refnum, nullptr, -1, kPositionFromStart, 1, nullptr, &size), kNoErr);
+    EXPECT_EQ(FPSeek(refnum, nullptr, -1, kPositionFromStart, nullptr, &position, 1), kNoErr);
     EXPECT_EQ(position, 2);
     char bytes[20];
     File file;
@@ -369,10 +369,10 @@ TEST_F(FilePositionsTest, AreTheSameForReadingAndWriting)
 
 TEST_F(FilePositionsTest, SizesCanBeSet)
 {
-    const auto set = [&](int32_t mode, int64_t by) { return FPEOF(m_refnum, nullptr, -1, mode, 1, nullptr, &by); };
+    const auto set = [&](int32_t mode, int64_t by) { return FPEOF(m_refnum, nullptr, -1, FilePositionMode(mode), 1, nullptr, &by); };
     const auto size = [&] {
         int32_t size = -1;
-        EXPECT_EQ(FPEOF(m_refnum, nullptr, -1, 0, 0, &size, nullptr), kNoErr);
+        EXPECT_EQ(FPEOF(m_refnum, nullptr, -1, kPositionFromStart, 0, &size, nullptr), kNoErr);
         return size;
     };
     EXPECT_EQ(SeekBy(kPositionFromStart, 4), ErrorAndPlace(kNoErr, 4));
@@ -386,8 +386,8 @@ TEST_F(FilePositionsTest, SizesCanBeSet)
     EXPECT_EQ(size(), 2);
     int64_t wide = 5;
     const PathRef path = At("a"), missing = At("none");
-    EXPECT_EQ(FPGetOrSetFileSize(AsFile(path), true, nullptr, -1, 0, 1, &wide, nullptr), kNoErr);
+    EXPECT_EQ(FPGetOrSetFileSize(AsFile(path), true, nullptr, -1, kPositionFromStart, 1, &wide, nullptr), kNoErr);
     EXPECT_EQ(size(), 5);
-    EXPECT_EQ(FPGetOrSetFileSize(AsFile(missing), true, nullptr, -1, 0, 0, &wide, nullptr), kNotFoundErr);
+    EXPECT_EQ(FPGetOrSetFileSize(AsFile(missing), true, nullptr, -1, kPositionFromStart, 0, &wide, nullptr), kNotFoundErr);
     EXPECT_EQ(wide, 0);
 }

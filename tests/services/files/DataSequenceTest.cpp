@@ -146,7 +146,7 @@ protected:
     {
         const PathRef path = At("log");
         uint32_t refnum = 0;
-        ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, m_map.get(), 0, &refnum, 0, nullptr), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, kFMReadWrite, kFMDenyAll, m_map.get(), 0, &refnum, 0, nullptr), kNoErr);
         std::vector<std::string> records(random.OneIn(5) ? random.Below(300) : random.Below(6));
         for (std::string& record : records) {
             record = kind.make();
@@ -154,7 +154,7 @@ protected:
             ASSERT_EQ(FPWriteDatalog(refnum, m_map.get(), 1, 0, value.Data()), kNoErr);
         }
         EXPECT_EQ(FPClose(refnum), kNoErr);
-        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, m_map.get(), 0, &refnum, 0, nullptr), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, m_map.get(), 0, &refnum, 0, nullptr), kNoErr);
         for (const std::string& record : records) {
             TestDatum back(kind.type);
             ASSERT_EQ(FPReadDatalog(refnum, nullptr, back.Data(), m_map.get(), 0, -1, 1, 0, nullptr), kNoErr);
@@ -189,7 +189,7 @@ protected:
         const PathRef path = At("log");
         uint32_t refnum = 0;
         Costs("a datalog", bytes.size(), [&] {
-            if (RTFPOpen(&path, kOpenFile, random.Below(2) ? int32_t(kFMReadOnly) : 0, 0, m_map.get(), 0, &refnum, 0, nullptr) > 0)
+            if (RTFPOpen(&path, kOpenFile, random.Below(2) ? kFMReadOnly : kFMReadWrite, kFMDenyAll, m_map.get(), 0, &refnum, 0, nullptr) > 0)
                 return;
             for (int i = 0; i < 3; i++) {
                 TestDatum value(kind.type);

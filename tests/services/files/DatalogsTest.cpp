@@ -23,7 +23,7 @@ protected:
     MgErr OpenLog(const std::string& name, int32_t operation, int32_t type, uint32_t* refnum, int32_t access = 0)
     {
         const PathRef path = At(name);
-        return RTFPOpen(&path, operation, access, 0, &m_map, type, refnum, 0, nullptr);
+        return RTFPOpen(&path, FileOperation(operation), FileOpenMode(access), kFMDenyAll, &m_map, type, refnum, 0, nullptr);
     }
     uint32_t NewLog(int32_t type)
     {
@@ -64,7 +64,7 @@ protected:
     int32_t Count(uint32_t refnum)
     {
         int32_t count = -1;
-        EXPECT_EQ(FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr), kNoErr);
+        EXPECT_EQ(FPEOF(refnum, &m_map, kStringLog, kPositionFromStart, 0, &count, nullptr), kNoErr);
         return count;
     }
 };
@@ -194,13 +194,13 @@ TEST_F(DatalogsTest, KeepRecordsOfAnyType)
         SomeMap map{c.type, TDRDataLogRefnum(c.type, "")};
         const PathRef path = At("log");
         uint32_t refnum;
-        ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kNoErr);
         for (const char* const digits : c.records) {
             TestDatum record(c.type, digits);
             EXPECT_EQ(FPWriteDatalog(refnum, &map, 1, 0, record.Data()), kNoErr) << digits;
         }
         EXPECT_EQ(FPClose(refnum), kNoErr);
-        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kNoErr);
         for (const char* const digits : c.records) {
             TestDatum record(c.type);
             EXPECT_EQ(FPReadDatalog(refnum, nullptr, record.Data(), &map, 0, -1, 1, 0, nullptr), kNoErr) << digits;
@@ -227,17 +227,17 @@ TEST_F(DatalogsTest, OldOnesAreConvertedBeforeTheyAreWrittenTo)
     EXPECT_EQ(FPClose(refnum), kNoErr);
     ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
     const PathRef path = At("log");
-    ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(Contents("log"), present);
     Put("log", old.substr(0, old.size() - 1));  // the last record went in a power cut
     ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
-    ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(Count(refnum), 1);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     Put("log", std::string(old).replace(11, 1, 1, 1));  // or its last header did
     ASSERT_EQ(OpenLog("log", kOpenFile, kInt32, &refnum), kConvertFirst);
-    ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kInt32, &refnum, 1, nullptr), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(Contents("log"), present);
     int files = 0;
@@ -271,11 +271,11 @@ TEST_F(DatalogsTest, OfTheOldestEnginesAreRead)
             EXPECT_EQ(FPReadDatalog(refnum, &count, all.Data(), &map, 2, -1, 1, 0, nullptr), kNoErr) << c.head;
             EXPECT_EQ(all.Digits(), Compact("00000002") + Compact(c.records)) << c.head;
         };
-        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadOnly, 0, &map, 0, &refnum, 0, nullptr), kNoErr) << c.head;
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadOnly, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kNoErr) << c.head;
         read();
         EXPECT_EQ(FPClose(refnum), kNoErr);
-        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kConvertFirst);
-        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 1, nullptr), kNoErr) << c.head;
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kConvertFirst);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 1, nullptr), kNoErr) << c.head;
         read();
         EXPECT_EQ(FPClose(refnum), kNoErr);
     }
@@ -447,7 +447,7 @@ TEST_F(DatalogsTest, OpenWhateverTheirLastRecordSays)
     const SomeMap map{GetJqVariantTD(), TDRDataLogRefnum(GetJqVariantTD(), "")};
     const PathRef path = At("log");
     uint32_t refnum;
-    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kNoErr);
     TestDatum variant(GetJqVariantTD());
     const TDR type = TDRCluster(TDWCluster("") << TDWBoolean("on") << TDWString("name") << TDWInt32("count"));
     TestDatum value(type, "01 00000003 616263 00000005");
@@ -463,7 +463,7 @@ TEST_F(DatalogsTest, OpenWhateverTheirLastRecordSays)
     std::mt19937 random(3);
     const auto open = [&](const std::string& bytes) {
         Put("log", bytes);
-        ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+        ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kNoErr);
         EXPECT_GE(Count(refnum), 4);
         EXPECT_EQ(FPWriteDatalog(refnum, &map, 1, 0, variant.Data()), kNoErr);
         EXPECT_EQ(FPClose(refnum), kNoErr);
@@ -489,7 +489,7 @@ TEST_F(DatalogsTest, KeepWhatVariantsHold)
     const TDR type = TDRFixedPoint(number);
     const PathRef path = At("log");
     uint32_t refnum;
-    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kNoErr);
     TestDatum value(type), written(GetJqVariantTD()), read(GetJqVariantTD());
     std::memcpy(value.Data(), "\x12\x34\x56\x78\x9A\xBC\xDE\xF1\x01", 9);
     ASSERT_EQ(SetJqVariantSlotContents(static_cast<JqVariant**>(written.Data()), value.Data(), type), kNoErr);
@@ -586,7 +586,7 @@ TEST_F(DatalogsTest, AreReadInTheirOwnVersion)
     const SomeMap map{type, TDRDataLogRefnum(type, "")};
     const PathRef path = At("log");
     uint32_t refnum;
-    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, 0, 0, &map, 0, &refnum, 0, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kReplaceOrCreateFile, kFMReadWrite, kFMDenyAll, &map, 0, &refnum, 0, nullptr), kNoErr);
     TestDatum record(type, "01 00000005"), read(type);
     ASSERT_EQ(FPWriteDatalog(refnum, &map, 1, 0, record.Data()), kNoErr);
     ASSERT_EQ(GoTo(refnum, 0), kNoErr);
@@ -688,7 +688,7 @@ TEST_F(DatalogsTest, EqualTheirModelWhenAStepFails)
         uint32_t refnum = NewLog(kString);
         const auto records = [&] {  // it may be this that fails
             int32_t count = -1;
-            EXPECT_TRUE(!FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr) || !FPEOF(refnum, &m_map, kStringLog, 0, 0, &count, nullptr));
+            EXPECT_TRUE(!FPEOF(refnum, &m_map, kStringLog, kPositionFromStart, 0, &count, nullptr) || !FPEOF(refnum, &m_map, kStringLog, kPositionFromStart, 0, &count, nullptr));
             return uint32_t(count);
         };
         FileFaults::FailAfter(int32_t(seed), seed % 2 ? EIO : ENOSPC);

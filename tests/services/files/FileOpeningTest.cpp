@@ -38,7 +38,7 @@ TEST_F(FileOpeningTest, RefusesWhatNamesNoFile)
     EXPECT_EQ(FPOpenFilePrim(&file, kCreateFile, 4, &refnum, 1), kArgErr);
     EXPECT_EQ(refnum, 0u);
     EXPECT_FALSE(file.Exists());
-    EXPECT_EQ(RTFPOpen(&file, kCreateFile, 0, 3, nullptr, 0, &refnum, 0, nullptr), kArgErr);
+    EXPECT_EQ(RTFPOpen(&file, kCreateFile, kFMReadWrite, 3, nullptr, 0, &refnum, 0, nullptr), kArgErr);
 }
 
 TEST_F(FileOpeningTest, ClosedRefnumsAreKnownAsSuch)
@@ -51,7 +51,7 @@ TEST_F(FileOpeningTest, ClosedRefnumsAreKnownAsSuch)
     EXPECT_EQ(RTFPClose(refnum), kNoErr);
     EXPECT_EQ(RTFPClose(refnum), kArgErr);
     EXPECT_EQ(FPFlush(refnum), kArgErr);
-    EXPECT_EQ(FPDenyAccess(refnum, 0), kArgErr);
+    EXPECT_EQ(FPDenyAccess(refnum, kFMDenyAll), kArgErr);
     EXPECT_EQ(FPRefnumToPath(refnum, &out), kNoErr);
     EXPECT_FALSE(FIsAPath(&path));
     File file;
@@ -65,7 +65,7 @@ TEST_F(FileOpeningTest, OtherDenyModesKeepPositionAndContents)
     File file;
     ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
     ASSERT_EQ(FMWrite(file, 5, nullptr, "first"), kNoErr);
-    EXPECT_EQ(FPDenyAccess(refnum, 1), kNoErr);
+    EXPECT_EQ(FPDenyAccess(refnum, kFMDenyWrite), kNoErr);
     EXPECT_EQ(FPDenyAccess(refnum, 3), kArgErr);
     ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
     ASSERT_EQ(FMWrite(file, 7, nullptr, " second"), kNoErr);
@@ -127,7 +127,7 @@ TEST_F(FileOpeningTest, ThreadsMayCloseWhatOthersUse)
         std::thread writer(work, [](const UsedFile& file) { EXPECT_EQ(FMWrite(file->file, 3, nullptr, "abc"), kNoErr); });
         std::thread exchanger([=] {
             for (int i = 0; i < 5; i++)
-                (void)FPDenyAccess(refnum, 0);
+                (void)FPDenyAccess(refnum, kFMDenyAll);
         });
         (void)FPClose(refnum);
         writer.join();
@@ -154,7 +154,7 @@ TEST_F(FileOpeningTest, ThreadsReadTheirOwnFileOrNone)
     for (int i = 0; reads < 20000; i = (i + 1) % kFiles) {
         const uint32_t refnum = Open("file" + std::to_string(i)), former = refnums[i].exchange(refnum);
         EXPECT_EQ(former ? FPClose(former) : kNoErr, kNoErr);
-        EXPECT_EQ(FPDenyAccess(refnum, 0), kNoErr);
+        EXPECT_EQ(FPDenyAccess(refnum, kFMDenyAll), kNoErr);
     }
     isOver = true;
     for (std::thread* const thread : {&a, &b, &c})

@@ -143,7 +143,7 @@ private:
         const bool isLog = there && there->kind != Kind::kFolder && Below(8) ? there->kind == Kind::kLog : Below(2);
         const PathRef path = At(NameOf(place));
         uint32_t refnum = 0;
-        const MgErr err = isLog ? RTFPOpen(&path, kOpenOrCreateFile, 0, kFMDenyNone, &m_map, kString, &refnum, 0, nullptr)
+        const MgErr err = isLog ? RTFPOpen(&path, kOpenOrCreateFile, kFMReadWrite, kFMDenyNone, &m_map, kString, &refnum, 0, nullptr)
                                 : FPOpenFilePrim(&path, kOpenOrCreateFile, 0, &refnum, false);
         const Kind kind = isLog ? Kind::kLog : Kind::kText;
         if (there && there->kind == Kind::kLog && !isLog) {  // its bytes

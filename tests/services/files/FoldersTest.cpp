@@ -63,7 +63,7 @@ TEST_F(FoldersTest, AreListed)
     EXPECT_EQ(FPListFolder(&relative, nullptr, nullptr, -1, nullptr, nullptr), kNotAbsolutePathErr);
     EXPECT_EQ(FPListFolder(nullptr, nullptr, nullptr, -1, nullptr, nullptr), kNotFoundErr);
     uint32_t refnum;
-    ASSERT_EQ(RTFPOpen(&log, kCreateFile, 0, 0, &m_map, 0, &refnum, 0, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&log, kCreateFile, kFMReadWrite, kFMDenyAll, &m_map, 0, &refnum, 0, nullptr), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     EXPECT_EQ(List("work", "", 0), Listed(kNoErr, "log /deep /"));
     EXPECT_EQ(List("work", "", 1), Listed(kNoErr, "/deep /"));

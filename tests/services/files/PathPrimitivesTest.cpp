@@ -79,7 +79,7 @@ TEST_F(PathPrimitivesTest, AreBuiltAndStripped)
     EXPECT_EQ(FPStripPath(&path, &path, &name.h), kArgErr);
     EXPECT_EQ(name.h, nullptr);
     EXPECT_EQ(FPBuildPath(&base, &base, &map, 3, &path), kArgErr);
-    int32_t type = 9;
+    PathCode type = PathCode(9);
     const PathRef network("//host/share", PathRef::kStringPlatformIndependent);
     EXPECT_EQ(FPPathType(&network, &type), kNoErr);
     EXPECT_EQ(type, kAbsPathCode);
@@ -100,7 +100,7 @@ TEST_F(PathPrimitivesTest, DialogsAnswerAtOnce)
     for (const auto& c : cases) {
         PathRef out;
         FileDialogPB pb{};
-        pb.mode = c.mode;
+        pb.mode = FileDialogMode(c.mode);
         pb.startPath = c.start;
         pb.outPath = &out;
         pb.result = 99;

@@ -19,7 +19,7 @@ TEST_F(ShortMemoryTest, LosesNoRecordsAndNoRefnums)
     const PathRef path = At("log");
     const LText text("record");
     uint32_t refnum;
-    ASSERT_EQ(RTFPOpen(&path, kCreateFile, 0, 0, &m_map, kString, &refnum, 0, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kCreateFile, kFMReadWrite, kFMDenyAll, &m_map, kString, &refnum, 0, nullptr), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);
     int32_t written = 0;
     ForEachFailingAllocation([&] {
@@ -36,7 +36,7 @@ TEST_F(ShortMemoryTest, LosesNoRecordsAndNoRefnums)
         EXPECT_EQ(FPClose(refnum), kNoErr);
         return hasWritten && !readErr;
     });
-    ASSERT_EQ(RTFPOpen(&path, kOpenFile, 0, 0, &m_map, kString, &refnum, 0, nullptr), kNoErr);
+    ASSERT_EQ(RTFPOpen(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kString, &refnum, 0, nullptr), kNoErr);
     LStrArrayHandle texts = nullptr;
     int32_t count = -1;
     EXPECT_EQ(FPReadDatalog(refnum, &count, &texts, &m_map, kStrings, -1, kLog, 0, nullptr), kNoErr);

@@ -26,7 +26,7 @@ protected:
 
     MgErr Run(int16_t operation, uint32_t flags = 0, uint32_t occurrence = 0)
     {
-        m_flags = flags;
+        m_flags = RefStoreFlags(flags);
         DSDisposeHandle(std::exchange(m_message, nullptr));
         return RefStoreSupport_Run(&m_store, operation, &m_reference, &m_name, &m_data, &m_flags, occurrence, &m_references, &m_message, &m_info);
     }
@@ -34,14 +34,15 @@ protected:
     {
         EXPECT_EQ(CToLHStr(name, &m_name) | CToLHStr(data, &m_data), kNoErr);
         EXPECT_EQ(Run(kRefStoreFind, kRefStoreCreate | flags), kNoErr) << Message();
-        EXPECT_EQ(m_flags & 0xF, uint32_t(kRefStoreCreated));
+        EXPECT_EQ(m_flags & (kRefStoreCreated | kRefStoreIsLocked | kRefStoreWaited | kRefStoreGiveUp), uint32_t(kRefStoreCreated));
         return m_reference;
     }
     std::string Data() const { return StdStringFromLStr(m_data); }
     std::string Message() const { return StdStringFromLStr(m_message); }
 
     RefStore* m_store = nullptr;
-    uint32_t m_reference = 0, m_flags = 0;
+    uint32_t m_reference = 0;
+    RefStoreFlags m_flags = kRefStorePlain;
     LStrHandle m_name = nullptr, m_data = nullptr, m_message = nullptr;
     RefStoreReferences** m_references = nullptr;
     RefStoreObjectInfo m_info{};

@@ -78,7 +78,7 @@ TEST(StringPieces, AreExchangedWithOtherLanguages)
 {
     const LText text("abc"), large(std::string(300, 'x'));
     UHandle block = nullptr;
-    EXPECT_EQ(LStrToXStr(text.h, &block, 0), kNoErr);
+    EXPECT_EQ(LStrToXStr(text.h, &block, kXStrPlain), kNoErr);
     EXPECT_STREQ(reinterpret_cast<char*>(*block), "abc");
     EXPECT_EQ(LStrToXStr(large.h, &block, kXStrPascal), kNoErr);
     EXPECT_EQ(**block, 255);
@@ -99,11 +99,11 @@ TEST(StringPieces, AreExchangedWithOtherLanguages)
     }
     // Neither a terminator nor all the bytes that it says it has.
     const LText cut("\x09" "abc");
-    EXPECT_EQ(InnerLStrXStrToLStr(cut.h, &back.h, 0), kNoErr);
+    EXPECT_EQ(InnerLStrXStrToLStr(cut.h, &back.h, kXStrPlain), kNoErr);
     EXPECT_EQ(back.Str(), "\x09" "abc");
     EXPECT_EQ(InnerLStrXStrToLStr(cut.h, &back.h, kXStrPascal), kNoErr);
     EXPECT_EQ(back.Str(), "abc");
     DebugLines lines;
-    EXPECT_EQ(LStrToInnerLStrXStr(text.h, &inner.h, 2), kFailureErr);
+    EXPECT_EQ(LStrToInnerLStrXStr(text.h, &inner.h, kXStrPointer), kFailureErr);
     EXPECT_EQ(lines.Take().size(), 1u);
 }

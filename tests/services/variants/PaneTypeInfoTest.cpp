@@ -54,7 +54,7 @@ TEST_F(PaneTypeInfo, TellsWhatFollowsATerminal)
 {
     TDWFunction td("pane");
     for (int i = 0; i < 3; i++) {
-        ASSERT_EQ(td.AppendTerminalFlags(0), kNoErr);
+        ASSERT_EQ(td.AppendTerminalFlags(kTerminalPlain), kNoErr);
         ASSERT_EQ(td.AppendEltTD(GetiL()), kNoErr);
     }
     ASSERT_EQ(td.AddThrall(0, 2), kNoErr);

@@ -34,7 +34,7 @@ TEST(NumberSoak, NoTextLeadsReadersOutOfIt)
         std::vector<char> exact(text.begin(), text.end());
         int32_t length = int32_t(exact.size()), type = 1 + int32_t(random() % 14);
         double value[2];
-        TextToNum(exact.data(), length, type, value, int16_t(random()));
+        TextToNum(exact.data(), length, NumType(type), value, int16_t(random()));
         const uint8_t* cursor = reinterpret_cast<const uint8_t*>(exact.data());
         const uint8_t* start = cursor;
         RTSciStrToNum(&cursor, length, 0, type | kAllowSIPrefix, value);

@@ -132,10 +132,10 @@ TEST(OutputBuf, HandsItsHandleOut)
     HandleOutputBuf buffer(100);
     MgErr err = kNoErr;
     memcpy(buffer.GetDataPointer(3, err), "abc", 3);
-    UHandle h = buffer.GetHandle(0);
+    UHandle h = buffer.GetHandle(false);
     EXPECT_EQ(DSGetHandleSize(h), 3u);
     memcpy(buffer.GetDataPointer(300, err), "def", 3);
-    EXPECT_EQ(buffer.GetHandle(1), h);
+    EXPECT_EQ(buffer.GetHandle(true), h);
     EXPECT_EQ(DSGetHandleSize(h), 303u);
     EXPECT_EQ(memcmp(*h, "abcdef", 6), 0);
     EXPECT_EQ(buffer.GetBytesWritten(), 303u);
@@ -143,7 +143,7 @@ TEST(OutputBuf, HandsItsHandleOut)
     DebugLines lines;
     EXPECT_EQ(buffer.GetDataPointer(1, err), nullptr);
     EXPECT_EQ(err, kArgErr);
-    EXPECT_EQ(buffer.GetHandle(1), nullptr);
+    EXPECT_EQ(buffer.GetHandle(true), nullptr);
     EXPECT_TRUE(DSIsValidHandle(h));
     DSDisposeHandle(h);
 }
@@ -155,7 +155,7 @@ TEST(OutputBuf, GivesNothingElseWhileHandlesNeverShrink)
     HandleOutputBuf buffer(100);
     MgErr err = kNoErr;
     memcpy(buffer.GetDataPointer(3, err), "abc", 3);
-    const UHandle h = buffer.GetHandle(1);
+    const UHandle h = buffer.GetHandle(true);
     EXPECT_EQ(std::string(*h, *h + DSGetHandleSize(h)), "abc");
     MemSetCheckHighWaterMarks(0);
     DSDisposeHandle(h);
@@ -170,7 +170,7 @@ TEST(OutputBuf, WritesAText)
         uint8_t* data = buffer.GetDataPointer(5, err);
         EXPECT_EQ(DSGetHandleSize(DSRecoverHandle(data - kLStrHeader)), 4100u);
         memcpy(data, "hello", 5);
-        result.h = buffer.GetLStrHandle(1);
+        result.h = buffer.GetLStrHandle(true);
     }
     EXPECT_EQ(result.Str(), "hello");
     EXPECT_TRUE(result.IsTight());
@@ -180,7 +180,7 @@ TEST(OutputBuf, WritesAText)
         LStrOutputBuf buffer(result.h, 0);
         result.h = nullptr;
         memcpy(buffer.GetDataPointer(2, err), "HE", 2);
-        kept = buffer.GetLStrHandle(0);
+        kept = buffer.GetLStrHandle(false);
         EXPECT_EQ((*kept)->cnt, 2);
     }
     EXPECT_FALSE(DSIsValidHandle(kept)) << "the buffer disposes of what it still owns";

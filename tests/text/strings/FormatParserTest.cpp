@@ -21,7 +21,7 @@ static int32_t Parse(const std::string& text, FormatSpec* spec, ptrdiff_t* lengt
 static std::string ToText(const FormatSpec& spec)
 {
     LStrHandle text = nullptr;
-    EXPECT_EQ(FormatSpecToString(&spec, &text, 0), kNoErr);
+    EXPECT_EQ(FormatSpecToString(&spec, &text, false), kNoErr);
     return StdStringFromLStr(text, 1);
 }
 
@@ -64,9 +64,9 @@ TEST(FormatSpec, IsWrittenAsItWasRead)
     }
     FormatSpec spec;
     LStrHandle text = NewLStrFromStdString("x");
-    EXPECT_EQ(FormatSpecToString(&spec, &text, 0), kFailureErr);
+    EXPECT_EQ(FormatSpecToString(&spec, &text, false), kFailureErr);
     spec.conversion = 'd';
-    EXPECT_EQ(FormatSpecToString(&spec, &text, 1), kNoErr);
+    EXPECT_EQ(FormatSpecToString(&spec, &text, true), kNoErr);
     EXPECT_EQ(StdStringFromLStr(text, 1), "x%d");
 }
 

@@ -112,7 +112,7 @@ TEST(LStrOutput, CollectsPieces)
     EXPECT_EQ(Text(output), std::string(2096, 'x'));
     EXPECT_EQ(Text(copy), "42x");
 
-    LStrOutput off(0);
+    LStrOutput off(false);
     off.PrintData("x");
     EXPECT_EQ(Text(off), "");
 }

@@ -111,8 +111,8 @@ TEST(StringUtils, ReplacesAll)
 
 TEST(StringUtils, HashesLikePascalStrings)
 {
-    EXPECT_EQ(StdStringHash("abcdefg", 0), 0x0789ABA7u);
-    EXPECT_EQ(StdStringHash(std::string("ab\0c", 4), 1), StdStringHash("AB", 0));
+    EXPECT_EQ(StdStringHash("abcdefg", false), 0x0789ABA7u);
+    EXPECT_EQ(StdStringHash(std::string("ab\0c", 4), true), StdStringHash("AB", false));
 }
 
 TEST(StringUtils, Formats)

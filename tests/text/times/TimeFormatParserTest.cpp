@@ -41,8 +41,8 @@ TEST_F(TimeFormats, AreWalkedPieceByPiece)
                           std::to_string(parser.GetNumber()) + ' ';
         }
         EXPECT_EQ(pieces + std::to_string(parser.GetStatus()), c.pieces);
-        EXPECT_EQ(parser.IsValid(0), c.isValid) << c.format;
-        EXPECT_EQ(parser.IsValid(1), c.isStrictlyValid) << c.format;
+        EXPECT_EQ(parser.IsValid(false), c.isValid) << c.format;
+        EXPECT_EQ(parser.IsValid(true), c.isStrictlyValid) << c.format;
     }
 }
 

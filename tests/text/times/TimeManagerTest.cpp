@@ -13,18 +13,18 @@ TEST(TimeTexts, FollowTheFixedFormats)
     const std::pair<std::string, const char*> cases[] = {
         {TimeCStringInto(kEvening, 1, buffer), "11:11:12 PM"},
         {TimeCStringInto(kEvening, 0, buffer), "11:11 PM"},
-        {DateCStringInto(kEvening, 0, buffer), "12/31/03"},
-        {DateCStringInto(kEvening, 1, buffer), "Wednesday, December 31, 2003"},
-        {DateCStringInto(kEvening, 2, buffer), "Wed, Dec 31, 2003"},
-        {DateCStringInto(kEvening, 3, buffer), "12/31/2003"},
+        {DateCStringInto(kEvening, kShortDate, buffer), "12/31/03"},
+        {DateCStringInto(kEvening, kLongDate, buffer), "Wednesday, December 31, 2003"},
+        {DateCStringInto(kEvening, kMediumDate, buffer), "Wed, Dec 31, 2003"},
+        {DateCStringInto(kEvening, kShortDateWithCentury, buffer), "12/31/2003"},
         {TimeCStringWithMillisInto(&withMillis, buffer), "11:11:12.045 PM"},
         {DateTimeCStringInto(kEvening, buffer), "Wed, Dec 31, 2003 11:11:12 PM"},
         {DateTimeWithMillisCString(&withMillis, buffer), "12/31/03 11:11:12.045 PM"},
-        {TimeCString(kEvening, 1), "11:11:12 PM"},
-        {DateCString(kEvening, 3), "Wed, Dec 31, 2003"},  // stored texts rely on it
-        {DateCString(kEvening, -1), "12/31/03"},
+        {TimeCString(kEvening, true), "11:11:12 PM"},
+        {DateCString(kEvening, kShortDateWithCentury), "Wed, Dec 31, 2003"},  // stored texts rely on it
+        {DateCString(kEvening, DateStyle(-1)), "12/31/03"},
         {ASCIITime(kEvening), "Wed, Dec 31, 2003 11:11:12 PM"},
-        {DateCStringInto(0, 0, buffer), ""},  // unknown local time
+        {DateCStringInto(0, kShortDate, buffer), ""},  // unknown local time
     };
     for (const auto& [text, expected] : cases)
         EXPECT_EQ(text, expected);

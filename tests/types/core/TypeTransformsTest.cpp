@@ -97,7 +97,7 @@ TEST(TypeTransforms, ForgetsWhatNoCallerNotices)
     const auto function = [&](const TDR& terminal, int32_t functionFlags, uint32_t terminalFlags) {
         TDWFunction td(nullptr);
         td << terminal;
-        td.SetFunctionFlags(functionFlags);
+        td.SetFunctionFlags(FunctionFlags(functionFlags));
         EXPECT_EQ(td.AppendTerminalFlags(terminalFlags), kNoErr);
         return td;
     };

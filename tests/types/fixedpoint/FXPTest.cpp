@@ -142,7 +142,7 @@ TEST(FXP, ConvertsRoundedOnceAndKeptToTheFormat)
     const Reports reports;
     for (const ConvertCase& c : cases) {
         bool overflowed = !c.overflowed;
-        const FXP result = FXP::ConvertFormat(c.source, c.wl, c.iwl, c.isSigned, c.overflowMode, c.quantizationMode, nullptr, nullptr, &overflowed);
+        const FXP result = FXP::ConvertFormat(c.source, c.wl, c.iwl, c.isSigned, OverflowMode(c.overflowMode), QuantizationMode(c.quantizationMode), nullptr, nullptr, &overflowed);
         EXPECT_EQ(int64_t(result.Bits()), c.bits) << Shown(c.source) << " by " << c.quantizationMode;
         EXPECT_EQ(overflowed, c.overflowed) << Shown(c.source) << " by " << c.overflowMode;
     }
@@ -178,7 +178,7 @@ TEST(FXP, ReportsWhatOughtNotToHappen)
     Unsigned(1, 65, 65);
     EXPECT_EQ(FXP::ConvertFormat(FXP::InitFromFloat64(2.5), 8, 8, false, kShouldntOverflow, kShouldntQuantize).Bits(), 2u);
     EXPECT_EQ(FXP::ConvertFormat(FXP(300), 8, 8, false, kShouldntOverflow, kTruncate).Bits(), 255u);
-    FXP::ConvertFormat(FXPOne, 8, 8, false, 3, kTruncate);
+    FXP::ConvertFormat(FXPOne, 8, 8, false, OverflowMode(3), kTruncate);
     EXPECT_EQ(Reports::s_texts,
               (std::vector<std::string>{"FXP:609 Wordlenth out of range", "FXP:1171 Value out of range", "FXP:1168 Wordlength out of range",
                                         "FXP:950 Quantization possible though caller didn't think so.",
@@ -238,7 +238,7 @@ TEST(FXP, SumsAreExactOrRoundedOnce)
         {FXPZero, tiny, true, kRoundHalfEven, "-1 2/-198s"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Shown(c.subtract ? FXP::Subtract(c.a, c.b, c.mode) : FXP::Add(c.a, c.b, c.mode)), c.shown) << &c - cases;
+        EXPECT_EQ(Shown(c.subtract ? FXP::Subtract(c.a, c.b, QuantizationMode(c.mode)) : FXP::Add(c.a, c.b, QuantizationMode(c.mode))), c.shown) << &c - cases;
     Reports reports;
     EXPECT_EQ(Shown(FXP::Add(one, one, kRoundHalfUp)), "1 1/2u");
     EXPECT_EQ(Reports::s_texts, (std::vector<std::string>{"FXP:1652 Unexpected quantization mode: "}));

@@ -19,7 +19,7 @@ TEST(FXPText, ShowsDecimalNumbers)
         {0.03125, -1, kFXPEngineering, "31.25E-3"}, {0x1p100, 3, kFXPScientific, "1.268E+30"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(FXPToDecimalText(FXP::InitFromFloat64(c.value), c.precision, c.notation), c.text);
+        EXPECT_EQ(FXPToDecimalText(FXP::InitFromFloat64(c.value), c.precision, FXPNotation(c.notation)), c.text);
 }
 
 TEST(FXPText, ShowsWords)
@@ -82,7 +82,7 @@ TEST(FXPText, ReadsWhatItShows)
         const FXP value = FXP::InitFromBits(format.Extend(random()), wordLength, integerWordLength, format.IsSigned());
         size_t used = 0;
         for (int32_t notation : {kFXPPlain, kFXPScientific, kFXPEngineering}) {
-            const std::string text = FXPToDecimalText(value, -1, notation);
+            const std::string text = FXPToDecimalText(value, -1, FXPNotation(notation));
             ASSERT_EQ(FXPFromDecimalText(text, 120, &used), value) << text << " " << Shown(value);
             ASSERT_EQ(used, text.size());
         }

@@ -33,9 +33,9 @@ TDR Function()
     td.SetConPanePattern(0x0FFF);
     td.SetFunctionFlags(kFunctionExtraWords);
     td.SetExtraFlagWords(1, 2);
-    EXPECT_EQ(td.AppendTerminalFlags(0x8100), kNoErr);
+    EXPECT_EQ(td.AppendTerminalFlags((kTerminalDynamicDispatch | kTerminalOutput)), kNoErr);
     td << GetiL();
-    td.SetMarkBit(1);
+    td.SetMarkBit(true);
     return TDR(td);
 }
 
@@ -118,7 +118,7 @@ const FlatRecordCase kFlatRecords[] = {
     }},
     {"MarkedBoolean", "0004 8021", [] {
         TDWBoolean td(nullptr);
-        td.SetMarkBit(1);
+        td.SetMarkBit(true);
         return TDR(td);
     }},
     {"String", "0008 0030 0000000A", [] { return Sized(TDWString(nullptr), 10); }},

@@ -79,7 +79,7 @@ TEST(FlatWriterMarks, StandInTheOuterRecord)
     EXPECT_EQ(Written(TDR(boolean)), Digits("0010 42F1 00000000 0154 0004 0021 0178"));
     TDWInt32 number;
     number.Ephemeralize();
-    number.SetMarkBit(1);
+    number.SetMarkBit(true);
     EXPECT_EQ(Written(number.View()), Digits("0004 8203"));
 }
 
@@ -168,9 +168,9 @@ std::vector<TDR> OtherKinds()
                               TDR(TDWIUnknown()), TDR(TDRPolyKQ(5)), GetPtrToTD()};
     for (int16_t flavor = kOldFloat64Waveform; flavor <= kUInt64Waveform; ++flavor)
         if (flavor != 4)
-            kinds.push_back(TDR(TDW(NewMeasureDataTD(flavor))));
+            kinds.push_back(TDR(TDW(NewMeasureDataTD(MeasureDataFlavor(flavor)))));
     for (int16_t kind = kRefGeneric; kind <= kRefVantrelFile; ++kind)
-        if (TDRefnumFactory* const factory = kind == kRefDotNet || kind == kRefUDClassInst ? nullptr : RefnumFactoryOf(kind))
+        if (TDRefnumFactory* const factory = kind == kRefDotNet || kind == kRefUDClassInst ? nullptr : RefnumFactoryOf(RefnumKind(kind)))
             if (const TDImpPtr td = factory->CreateNewInstance(nullptr, nullptr); td && td->GetTypeCode() == kTCRefnum)
                 kinds.push_back(TDR(TDW(td)));
     for (const FlatRecordCase& c : kFlatRecords)

@@ -27,7 +27,7 @@ struct Wide : ITargetPlatformAlignment {
     int32_t GetCurrentSpecialClusterRules() const override { return 0; }
     int32_t GetPtrSize() const override { return 8; }
     QuadChar GetCodeID() const override { return 0; }
-    int32_t GetNumSize(int32_t) const override { return 0; }
+    int32_t GetNumSize(TDTypeCode) const override { return 0; }
 };
 
 struct KindCase {

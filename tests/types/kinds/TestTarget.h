@@ -10,6 +10,6 @@ struct TestTarget : ITargetPlatformAlignment {
     int32_t GetCurrentSpecialClusterRules() const override { return rules; }
     int32_t GetPtrSize() const override { return ptrSize; }
     QuadChar GetCodeID() const override { return 0; }
-    int32_t GetNumSize(int32_t typeCode) const override { return TDR(MakeDefault(typeCode)).DataSize(); }
+    int32_t GetNumSize(TDTypeCode typeCode) const override { return TDR(MakeDefault(typeCode)).DataSize(); }
     int32_t alignment, rules, ptrSize;
 };

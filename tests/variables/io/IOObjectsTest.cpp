@@ -335,7 +335,7 @@ TEST_F(IOObjectsWithoutModule, SayThatItIsMissing)
     int32_t isError = 0, value = 0;
     EXPECT_EQ(channel.openChecked(GetiL(), &isError), kNoIOLibraryErr);
     channel.close();
-    EXPECT_EQ(channel.readVariable(&value, nullptr, 0, &isError), kNoIOLibraryErr);
+    EXPECT_EQ(channel.readVariable(&value, nullptr, fq::variable::IOVRuntimeImplementation::kScanned, &isError), kNoIOLibraryErr);
     EXPECT_EQ(isError, 1);
 }
 

@@ -23,7 +23,7 @@ public:
         if (occurrence)
             (void)DeallocOccur(occurrence);
     }
-    int32_t omGenericType(JQStatus&) const override { return kVariableType; }
+    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus&) const override { return kVariableType; }
     const URL* url(JQStatus&) const override { return m_url.get(); }
     SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
     uint32_t getAllowedAccess(JQStatus&) const override
@@ -107,7 +107,7 @@ public:
         JQStatus status;
         init(hyx::String(url.lastSegment()).c_str(), variableContainerClassName, status);
     }
-    int32_t omGenericType(JQStatus&) const override { return kVariableType; }
+    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus&) const override { return kVariableType; }
     const URL* url(JQStatus&) const override { return m_url.get(); }
     SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
     void children(std::vector<SmartPtr<IObject>>* objects, const std::string&, JQStatus&) const override { *objects = items; }
@@ -128,7 +128,7 @@ public:
             delete this;
     }
     const std::string& omEngineClassName(JQStatus&) const override { return m_className; }
-    int32_t omEngineGenericType(JQStatus&) const override { return IObject::kVariableType; }
+    fq::variable::dynamic::IObject::GenericType omEngineGenericType(JQStatus&) const override { return IObject::kVariableType; }
     const URL* url(JQStatus&) const override { return m_url.get(); }
     void close(JQStatus&) override {}
     void remoteEngines(std::vector<SmartPtr<IEngine>>*, JQStatus&) const override {}

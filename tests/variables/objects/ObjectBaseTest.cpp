@@ -10,7 +10,7 @@ namespace {
 
 class Item final : public dynamic::VariableBase, public dynamic::ObjectBase {
 public:
-    int32_t omGenericType(JQStatus&) const override { return kVariableType; }
+    fq::variable::dynamic::IObject::GenericType omGenericType(JQStatus&) const override { return kVariableType; }
     const URL* url(JQStatus&) const override { return nullptr; }
     SmartPtr<IObject> parent(JQStatus&) const override { return nullptr; }
     void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override { markOpened(access, type, readTimestamps, status); }

@@ -15,11 +15,11 @@ class VariableCallbacks : public WithFileVariables {
 protected:
     MgErr Open(uint32_t refnum, VariableAccessOptions options = {0, 0}, int32_t flavor = kOpenVariable)
     {
-        return SharedVariableDynamicOpenCallback(flavor, &refnum, &dataSpace, kInteger, kRefnum, &options, 7, &occurrence, &timeout, &isError);
+        return SharedVariableDynamicOpenCallback(VariableOpenFlavor(flavor), &refnum, &dataSpace, kInteger, kRefnum, &options, 7, &occurrence, &timeout, &isError);
     }
     MgErr Read(uint32_t refnum, int32_t type = kInteger, int32_t explicitOnly = 0, int32_t resID = kReadVariable)
     {
-        return SharedVariableDynamicReadCallback(explicitOnly, resID, &refnum, &dataSpace, type, 0, 0, &data, nullptr, &occurrence, &timeout, &isError);
+        return SharedVariableDynamicReadCallback(explicitOnly, VariableAccessId(resID), &refnum, &dataSpace, type, 0, 0, &data, nullptr, &occurrence, &timeout, &isError);
     }
     MgErr Write(uint32_t refnum, int32_t value)
     {

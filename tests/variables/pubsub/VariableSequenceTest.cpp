@@ -189,7 +189,7 @@ private:
         const uint32_t access = (options.read != 2 ? kReads : 0) | (options.write != 2 ? kWrites : 0);
         const bool isBuffered = flavor == kOpenVariableBuffered || flavor == kOpenVariableBufferedAsync;
         isError = 0;
-        MgErr err = SharedVariableDynamicOpenCallback(flavor, &opened.refnum, &dataSpace, type, kRefnum, &options, bufferSize, &occurrence, &timeout, &isError);
+        MgErr err = SharedVariableDynamicOpenCallback(VariableOpenFlavor(flavor), &opened.refnum, &dataSpace, type, kRefnum, &options, bufferSize, &occurrence, &timeout, &isError);
         if (!err && occurrence)
             err = SharedVariableDynamicFinishSyncOpenCallback(&opened.refnum, &dataSpace, type, kRefnum, access, &isError);
         EXPECT_EQ(err, ExpectedOpening(opened, access, isBuffered ? int32_t(bufferSize) : -1, flavor != kOpenVariableBufferedAsync, type));

@@ -44,7 +44,7 @@ protected:
         const Text text(address);
         const LStrHandle name = text;
         uint32_t refnum = 0;
-        EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, m_type, kRefnum, kind, room, &isError), kNoErr);
+        EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, m_type, kRefnum, StreamEndPointKind(kind), room, &isError), kNoErr);
         EXPECT_EQ(fq_variable_dynamic_DataExchange_TagOpen(nullptr, nullptr, text, &refnum, nullptr), kNoErr);
         EXPECT_EQ(CreateStreamCallback(&refnum, &dataSpace, m_type, kRefnum, &kind, nullptr, &isError), kNoErr);
         return refnum;
@@ -105,7 +105,7 @@ TEST_F(NetworkStreams, AnswerWithoutTheModule)
     EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, kStreamWriter, 5, &isError), kNoStreamLibraryErr);
     EXPECT_EQ(isError, 1);
     EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, kStreamWriter, 0, &isError), -314102);
-    EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, 2, 5, &isError), kArgErr);
+    EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, StreamEndPointKind(2), 5, &isError), kArgErr);
     EXPECT_EQ(CreateNetworkEndPointCallback(nullptr, &dataSpace, kInteger, kRefnum, kStreamWriter, 5, &isError), kNoErr);
     name = other;
     EXPECT_EQ(CreateNetworkEndPointCallback(&name, &dataSpace, kInteger, kRefnum, kStreamWriter, 5, &isError), int32_t(0x8BBB0069));

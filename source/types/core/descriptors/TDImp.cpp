@@ -244,7 +244,7 @@ void TDImp::WriteDatum(JQDataWriter* writer, const void* datum) const
 
 MgErr TDImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {
-    const int32_t code = GetTypeCode();
+    const TDTypeCode code = GetTypeCode();
     if (!IsBasicNumericCode(code)) {
         DBG_REPORT(kDWarn, "CopyData bad type=" << DbgFmtHex(code));
         return kArgErr;

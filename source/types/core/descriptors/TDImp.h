@@ -57,7 +57,7 @@ public:
     uint32_t GetHashValue() const override;  // kept only once checked in
     // A kind adds its own parts to its base's value.
     uint32_t ComputeHashValue() const override;
-    virtual int32_t GetTypeCode() const = 0;
+    virtual TDTypeCode GetTypeCode() const = 0;
 
     // Saving. Results are errors. A kind writes its own parts in FlattenTDPartsForSaving and reads them back
     // in ConstructTD; one with elements also sizes and writes those first.
@@ -170,7 +170,7 @@ public:
     [[nodiscard]] MgErr SetName(const std::string& text);
     MgErr ClearName() { return SetNameAttr(nullptr); }
     MgErr ClearTypedef() { return SetTypedefAttr(nullptr); }
-    void SetMarkBit(int32_t mark) { SetFlag(kTDMark, mark); }
+    void SetMarkBit(bool mark) { SetFlag(kTDMark, mark); }
     int32_t HasMarkBit() const { return m_flags & kTDMark; }
 
     // Copies a datum of this descriptor into one of the other, as far as their kinds can be converted.

@@ -29,7 +29,7 @@ MgErr TDW::SetTypedef(const TDRTypedef& typedefAttr)
     return m_td ? m_td->SetTypedefAttr(typedefAttr.GetImpPtr()) : kFailureErr;
 }
 
-MgErr TDW::SetMarkBit(int32_t mark)
+MgErr TDW::SetMarkBit(bool mark)
 {
     if (!m_td)
         return kFailureErr;
@@ -37,7 +37,7 @@ MgErr TDW::SetMarkBit(int32_t mark)
     return kNoErr;
 }
 
-MgErr TDW::SetGenericness(int32_t generic)
+MgErr TDW::SetGenericness(bool generic)
 {
     if (!m_td)
         return kFailureErr;
@@ -52,7 +52,7 @@ int32_t TDR::VerifyData(const void* datum, const JQContext* context) const
     return m_td ? m_td->VerifyData(datum, context) : 0x100000;
 }
 
-MgErr TDR::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDR::InflateDefData(void* datum, int32_t keep, bool clear) const
 {
     return m_td ? m_td->InflateDefData(datum, keep, clear) : kArgErr;
 }

@@ -40,7 +40,7 @@ public:
     TDW CloneOrCheckOut() const;  // a writable copy
     int32_t Accept(ITDVisitor* visitor) const;  // whether there was something to visit
 
-    int32_t GetTypeCode() const { return m_td ? m_td->GetTypeCode() : kTCNone; }
+    TDTypeCode GetTypeCode() const { return m_td ? m_td->GetTypeCode() : kTCNone; }
 #define TD_PLAIN(name) bool name() const { return m_td && m_td->name(); }
 #define TD_MODE(name) bool name(int32_t mode) const { return m_td && m_td->name(mode); }
 #define TD_FLAG(name, flag) TD_PLAIN(name)
@@ -74,7 +74,7 @@ public:
 
     // Data. A missing datum is kArgErr.
     int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
-    [[nodiscard]] MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const;  // null: kArgErr
+    [[nodiscard]] MgErr InflateDefData(void* datum, int32_t keep, bool clear) const;  // null: kArgErr
     MgErr DeflateData(void* start, void* end, int32_t flags) const { return m_td ? m_td->DeflateData(start, end, flags) : kNoErr; }
     MgErr DeflateDatum(void* datum, int32_t flags) const;
     MgErr ShrinkData(void* start, void* end, int32_t flags) const;
@@ -152,8 +152,8 @@ public:
     MgErr ClearName() { return m_td ? m_td->ClearName() : kFailureErr; }
     MgErr SetTypedef(const TDRTypedef& typedefAttr);
     MgErr ClearTypedef() { return m_td ? m_td->ClearTypedef() : kFailureErr; }
-    MgErr SetMarkBit(int32_t mark);
-    MgErr SetGenericness(int32_t generic);
+    MgErr SetMarkBit(bool mark);
+    MgErr SetGenericness(bool generic);
     // The former mark.
     int32_t Ephemeralize() { return m_td ? m_td->EphemeralizeTD(0) : 0; }
     int32_t Unephemeralize() { return m_td ? m_td->UnephemeralizeTD(0) : 0; }

@@ -3,6 +3,8 @@
 #include "types/core/descriptors/TDRefPtr.h"
 #include <concepts>
 
+enum RefnumKind : int16_t;
+
 class JQContext;
 
 // One object a kind, without state: any thread may use it. The context may be null.
@@ -18,7 +20,7 @@ protected:
 class TDOMIdFactory {
 public:
     // A new writable OM id, whose ConstructDAZu reads the rest.
-    virtual TDOMIdImpPtr CreateNewInstance(int16_t kind, const JQContext* context) = 0;
+    virtual TDOMIdImpPtr CreateNewInstance(RefnumKind kind, const JQContext* context) = 0;
 
 protected:
     ~TDOMIdFactory() = default;
@@ -35,9 +37,9 @@ public:
 // Imp can be made from a kind, or, when it has only one, without arguments.
 template <class Imp> class TDOMIdFactoryOf final : public TDOMIdFactory {
 public:
-    TDOMIdImpPtr CreateNewInstance(int16_t kind, const JQContext*) override
+    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, const JQContext*) override
     {
-        if constexpr (std::constructible_from<Imp, int16_t>)
+        if constexpr (std::constructible_from<Imp, RefnumKind>)
             return new Imp(kind);
         else
             return new Imp;

@@ -65,4 +65,4 @@ enum TDTypeCode : int32_t {
 // The numeric codes that NumSize and NumClass know, with or without their attribute.
 constexpr bool IsBasicNumericCode(int32_t code) { return uint8_t(code - 1) < kTCUnitComplexExt; }
 // The code without its attribute; codes of other kinds stay.
-constexpr int32_t PlainTypeCode(int32_t code) { return IsBasicNumericCode(code) ? code & ~kTCWithAttribute : code; }
+constexpr TDTypeCode PlainTypeCode(TDTypeCode code) { return IsBasicNumericCode(code) ? TDTypeCode(code & ~kTCWithAttribute) : code; }

@@ -32,7 +32,7 @@
 TDTypeFactory* gTypeFactories[kTypeFactories];
 
 struct KindLine {
-    int32_t typeCode;
+    TDTypeCode typeCode;
     TDTypeFactory* factory;
     const TDR& (*getDefault)() = nullptr;  // the built-in descriptor of the bare code
 };
@@ -105,9 +105,9 @@ void RegisterTypeFactories()
 
 void ClearTypeFactories() { std::fill(std::begin(gTypeFactories), std::end(gTypeFactories), nullptr); }
 
-const TDImpPtr& MakeDefault(int32_t typeCode)
+const TDImpPtr& MakeDefault(TDTypeCode typeCode)
 {
-    const int32_t plain = PlainTypeCode(typeCode);
+    const TDTypeCode plain = PlainTypeCode(typeCode);
     for (const KindLine& kind : kKinds)
         if (kind.typeCode == plain && kind.getDefault)
             return kind.getDefault().GetTDImpPtr();

@@ -47,4 +47,4 @@ void RegisterTypeFactories();
 void ClearTypeFactories();
 
 // The built-in descriptor of a bare type code, attribute or not; the null one, reported, for codes without.
-const TDImpPtr& MakeDefault(int32_t typeCode);
+const TDImpPtr& MakeDefault(TDTypeCode typeCode);

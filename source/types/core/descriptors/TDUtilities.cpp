@@ -49,7 +49,7 @@ template <class Convert> static void ForEachWord(uint16_t* word, uint8_t* bytes,
     }
 }
 
-MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, int32_t typeCode)
+MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32_t rowLength, TDTypeCode typeCode)
 {
     if (typeCode != kTCBooleanU16 && typeCode != kTCBoolean) {
         DBG_REPORT(kDWarn, "ConvertBoolArrayElts bad type=" << DbgFmtHex(typeCode));
@@ -76,7 +76,7 @@ int32_t MutateBooleanTDImpPtr(TDImpPtr* td, int32_t toU16)
     return former->MutateBooleanTD(td, toU16);
 }
 
-int32_t MutateBooleanTDR(TDW& td, int32_t toU16)
+int32_t MutateBooleanTDR(TDW& td, bool toU16)
 {
     TDImpPtr mutated = td.GetTDImpPtr();
     if (!MutateBooleanTDImpPtr(&mutated, toU16))
@@ -87,15 +87,15 @@ int32_t MutateBooleanTDR(TDW& td, int32_t toU16)
 
 // Flat data
 
-static bool IsFlatNumericCode(int32_t code)
+static bool IsFlatNumericCode(TDTypeCode code)
 {
-    const int32_t plain = PlainTypeCode(code);
+    const TDTypeCode plain = PlainTypeCode(code);
     return IsBasicNumericCode(code) && plain != kTCFloatExt && plain != kTCComplexExt;
 }
 
 bool IsFlatNumericTD(const TDImp* td)
 {
-    const int32_t code = td->GetTypeCode();
+    const TDTypeCode code = td->GetTypeCode();
     return IsFlatNumericCode(code) || (code == kTCCluster && FlatClusterDataSize(td));
 }
 
@@ -125,14 +125,14 @@ int32_t FlatDataSizeOfStridedBlock(JQDataWriter* writer, const TDImp* element, c
 
 // Floating-point data
 
-static double FloatValue(const void* datum, int32_t typeCode)
+static double FloatValue(const void* datum, TDTypeCode typeCode)
 {
     return PlainTypeCode(typeCode) == kTCFloat32 ? *static_cast<const float*>(datum) : *static_cast<const double*>(datum);
 }
 
-int32_t CompareFloatData(const void* a, const void* b, int32_t typeCode)
+int32_t CompareFloatData(const void* a, const void* b, TDTypeCode typeCode)
 {
-    const int32_t classA = ClassifyFloatNumber(a, typeCode), classB = ClassifyFloatNumber(b, typeCode);
+    const FloatClass classA = ClassifyFloatNumber(a, NumType(typeCode)), classB = ClassifyFloatNumber(b, NumType(typeCode));
     if (classA == kNaN || classB == kNaN)
         return classA - classB;
     const double valueA = FloatValue(a, typeCode), valueB = FloatValue(b, typeCode);

@@ -114,7 +114,7 @@ DataEltPtr DataPtr::End() const { return Begin() += NumElts(); }
 
 static DataEltPtr ConvertNumbers(DataEltPtr from, DataEltPtr to, int32_t count)
 {
-    const int32_t code = PlainTypeCode(from.GetTD().GetTypeCode());
+    const TDTypeCode code = PlainTypeCode(from.GetTD().GetTypeCode());
     if (count > 0 && IsBasicNumericCode(code) && code == PlainTypeCode(to.GetTD().GetTypeCode())) {
         MoveBlock(from.GetData(), to.GetData(), count * NumSize(code));
         return to += count;
@@ -128,7 +128,7 @@ static DataEltPtr ConvertNumbers(DataEltPtr from, DataEltPtr to, int32_t count)
     return to;
 }
 
-void DataPtr::GetElements(int32_t typeCode, void* numbers, int32_t capacity, int32_t* count) const
+void DataPtr::GetElements(TDTypeCode typeCode, void* numbers, int32_t capacity, int32_t* count) const
 {
     *count = NumElts();
     if (!numbers)
@@ -139,7 +139,7 @@ void DataPtr::GetElements(int32_t typeCode, void* numbers, int32_t capacity, int
     ClearMem(rest.GetData(), (capacity - converted) * type.DataSize());
 }
 
-MgErr DataPtr::SetElements(int32_t typeCode, const void* numbers, int32_t count)
+MgErr DataPtr::SetElements(TDTypeCode typeCode, const void* numbers, int32_t count)
 {
     const MgErr err = SetNumElts(count);
     if (!err)
@@ -161,7 +161,7 @@ void OwnedDatum::Dispose()
     DSDisposePtr(std::exchange(m_data, nullptr));
 }
 
-OwnedArrayDataPtr::OwnedArrayDataPtr(int32_t typeCode) : DataPtr(&m_array, TDRArray(1, TDR(MakeDefault(typeCode)))) {}
+OwnedArrayDataPtr::OwnedArrayDataPtr(TDTypeCode typeCode) : DataPtr(&m_array, TDRArray(1, TDR(MakeDefault(typeCode)))) {}
 
 // Places in data
 

@@ -57,8 +57,8 @@ public:
 
     // Between the elements and plain numbers of a type code. Without a buffer only the count is stored; what is
     // left of the buffer is zeroed.
-    void GetElements(int32_t typeCode, void* numbers, int32_t capacity, int32_t* count) const;
-    [[nodiscard]] MgErr SetElements(int32_t typeCode, const void* numbers, int32_t count);
+    void GetElements(TDTypeCode typeCode, void* numbers, int32_t capacity, int32_t* count) const;
+    [[nodiscard]] MgErr SetElements(TDTypeCode typeCode, const void* numbers, int32_t count);
 
 private:
     UHandle& Array() const { return *static_cast<UHandle*>(m_data); }
@@ -77,7 +77,7 @@ public:
 // An array of its own with one dimension, of numbers of a type code.
 class OwnedArrayDataPtr : public DataPtr {
 public:
-    explicit OwnedArrayDataPtr(int32_t typeCode);
+    explicit OwnedArrayDataPtr(TDTypeCode typeCode);
     ~OwnedArrayDataPtr() { Deflate(); }
     OwnedArrayDataPtr(const OwnedArrayDataPtr&) = delete;
     OwnedArrayDataPtr& operator=(const OwnedArrayDataPtr&) = delete;

@@ -6,7 +6,7 @@
 namespace {
 
 enum Branch : uint32_t { k86 = 0x086, k90 = 0x090, k100 = 0x100 };
-uint32_t BranchOf(uint32_t version) { return version >> 20; }
+Branch BranchOf(uint32_t version) { return Branch(version >> 20); }
 uint32_t RunningVersion() { return gMGApp ? gMGApp->GetJQAPIVersion() : gJQAPIVersion; }
 
 struct Match {
@@ -40,7 +40,7 @@ void ReportUnknownBranch(const char* function)
 
 bool VersionShouldMutate(uint32_t dataVersion, uint32_t changeVersion)
 {
-    const uint32_t running = BranchOf(RunningVersion()), data = BranchOf(dataVersion), change = BranchOf(changeVersion);
+    const Branch running = BranchOf(RunningVersion()), data = BranchOf(dataVersion), change = BranchOf(changeVersion);
     if (running != k100 && running != k90)
         ReportUnknownBranch("VersionShouldMutate");
     else if (running == k100 && change == k90 && data == k100)
@@ -52,7 +52,7 @@ bool VersionShouldMutate(uint32_t dataVersion, uint32_t changeVersion)
 
 uint32_t GetBranchCompatibleVersion(uint32_t version)
 {
-    const uint32_t running = BranchOf(RunningVersion());
+    const Branch running = BranchOf(RunningVersion());
     if (running == k100)
         return BranchOf(version) == k90 ? MatchingVersion(version, k90To100) : version;
     if (running == k90)

@@ -6,6 +6,7 @@
 // A type is a number for the kind, and what the kind needs: an array its dimensions and its element, a cluster its fields.
 // The data of all parts follow all types. Every length counts itself. Texts and arrays are padded to an even size.
 #pragma once
+#include "core/Flags.h"
 #include "core/IUnknown.h"
 #include "types/core/CFQLStr.h"
 #include "types/core/variants/JqVariant.h"
@@ -77,13 +78,16 @@ enum FlexParts : int32_t {
     kFlexData = 0x2,
     kFlexStream = 0x4,  // for network streams: variants say what they are, wherever they stand
 };
+FLAGS(FlexParts)
 // kArgErr: neither type nor data is asked for; kFailureErr: there is a value that cannot travel; or what the blob answers.
-[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, int32_t parts);
+[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, FlexParts parts);
 
 enum FlexReading : int32_t {
+    kFlexReadAll = 0,
     kFlexKeepNested = 0x1,      // a variant in a variant stays one
     kFlexNoAttributes = 0x2,
 };
+FLAGS(FlexReading)
 // One value of the packet's type. *data null: a new block for the caller, else a datum of that type, cleared; data null:
 // only the type. The data may lie apart from the type. Attributes go to the owner, if there is one. After a failure
 // nothing has changed. kArgErr, kMemErr; kFailureErr: broken, or a kind that nobody knows.
@@ -93,7 +97,7 @@ struct FlexPacket {
     const uint8_t* data = nullptr;  // without the length in front
     int32_t dataSize = 0;
 };
-[[nodiscard]] MgErr UnFlattenFromKQFlexData(TDR* type, void** data, const FlexPacket& packet, int32_t options, JqVariant* owner);
+[[nodiscard]] MgErr UnFlattenFromKQFlexData(TDR* type, void** data, const FlexPacket& packet, FlexReading options, JqVariant* owner);
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {

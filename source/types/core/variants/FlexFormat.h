@@ -25,7 +25,7 @@ constexpr char kFlexMeasureDataMark[] = "_FQ_MDT";  // the attribute that tells 
 
 // How scalars lie in the stream: so many little-endian words of so many bytes. Extended floats are no words.
 struct FlexScalar {
-    uint16_t tag;
+    FlexTag tag;
     uint8_t typeCode;
     uint8_t wordSize;
     uint8_t words;

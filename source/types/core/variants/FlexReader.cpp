@@ -65,9 +65,9 @@ private:
 
 // A type as the packet tells it: kinds that are one descriptor here can lie in the stream in several ways.
 struct FlexNode {
-    explicit FlexNode(uint16_t itsTag, const TDR& itsTD = TDR(), uint32_t size = 0) : tag(itsTag), td(itsTD), leastSize(size) {}
+    explicit FlexNode(FlexTag itsTag, const TDR& itsTD = TDR(), uint32_t size = 0) : tag(itsTag), td(itsTD), leastSize(size) {}
 
-    uint16_t tag;
+    FlexTag tag;
     TDR td;
     uint32_t leastSize;  // of the data in the stream
     const FlexScalar* scalar = nullptr;
@@ -81,7 +81,7 @@ struct FlexAttribute {
 
 class FlexReader {
 public:
-    FlexReader(int32_t options, int32_t level) : m_options(options), m_level(level)
+    FlexReader(FlexReading options, int32_t level) : m_options(options), m_level(level)
     {
         if (level > kMaxDataLevels)
             RefuseFlex(kCorruptErr);
@@ -101,14 +101,14 @@ private:
 
     void ReadScalar(const FlexScalar& scalar, FlexCursor& data, void* datum);
     void ReadExtended(FlexCursor& data, void* datum);
-    void ReadText(uint16_t tag, FlexCursor& data, void* datum);
+    void ReadText(FlexTag tag, FlexCursor& data, void* datum);
     void ReadPath(FlexCursor& data, void* datum);
     void ReadImage(FlexCursor& data, void* datum);
     void ReadArray(const FlexNode& node, FlexCursor& data, void* datum);
     void ReadFixedPoint(const FlexNode& node, FlexCursor& data, void* datum);
     void ReadVariant(FlexCursor& data, void* datum);
 
-    int32_t m_options;
+    FlexReading m_options;
     int32_t m_level;
     std::vector<FlexAttribute> m_attributes;
 };
@@ -117,9 +117,9 @@ constexpr int32_t kMaxTypeDepth = 100;
 
 // Types
 
-const FlexScalar* FindFlexScalar(uint16_t tag)
+const FlexScalar* FindFlexScalar(FlexTag tag)
 {
-    switch (tag) {  // numbers that other components tell apart
+    switch (int32_t(tag)) {  // numbers that other components tell apart
     case 0x0303: case 0x0304: case 0x0306: case 0x0307: tag = kFlexI32; break;
     default:
         if (tag >= 0x0404 && tag <= 0x04FF)
@@ -131,7 +131,7 @@ const FlexScalar* FindFlexScalar(uint16_t tag)
     return nullptr;
 }
 
-TDR ScalarTD(int32_t typeCode)
+TDR ScalarTD(TDTypeCode typeCode)
 {
     switch (typeCode) {
 #define SCALAR_TD(Kind, Get) case kTC##Kind: return Get();
@@ -141,7 +141,7 @@ TDR ScalarTD(int32_t typeCode)
     }
 }
 
-FlexNode Leaf(uint16_t tag, const TDR& td, uint32_t leastSize)
+FlexNode Leaf(FlexTag tag, const TDR& td, uint32_t leastSize)
 {
     if (!td)
         RefuseFlex(kMemErr);
@@ -154,9 +154,9 @@ FlexNode FlexReader::ReadType(FlexCursor& types, int32_t depth)
         RefuseFlex(kCorruptErr);
     int32_t flavor = 0;
     ReadExtensions(types, &flavor);
-    const uint16_t tag = types.Take16();
+    const FlexTag tag = FlexTag(types.Take16());
     if (const FlexScalar* const scalar = FindFlexScalar(tag)) {
-        FlexNode node = Leaf(tag, ScalarTD(scalar->typeCode), scalar->wordSize * scalar->words);
+        FlexNode node = Leaf(tag, ScalarTD(TDTypeCode(scalar->typeCode)), scalar->wordSize * scalar->words);
         node.scalar = scalar;
         return node;
     }
@@ -179,6 +179,7 @@ FlexNode FlexReader::ReadType(FlexCursor& types, int32_t depth)
         if (gVisionHelper)
             return Leaf(tag, gVisionHelper->GetImageTD(), 4);
         break;
+    default: break;
     }
     if (tag >> 8 == 0x08)
         DBG_REPORT(kDWarn, "Can't handle other special types.");
@@ -189,7 +190,7 @@ FlexNode FlexReader::ReadType(FlexCursor& types, int32_t depth)
 void FlexReader::ReadExtensions(FlexCursor& types, int32_t* flavor)
 {
     for (FlexCursor ahead = types; ahead.Left() >= 2 && ahead.Take16() & kFlexExtension; ahead = types) {
-        const uint16_t tag = types.Take16();
+        const FlexTag tag = FlexTag(types.Take16());
         FlexCursor item = types.TakePart();
         if (tag != kFlexAttribute || item.Take16() != kFlexAttributeName)
             continue;
@@ -236,7 +237,7 @@ FlexNode FlexReader::ReadArrayType(FlexCursor& types, int32_t depth)
 static TDR MeasureDataTD(const TDR& cluster, int32_t flavor, std::string_view typeInStream)
 {
     IMDTManagerForTDCore* const manager = gMDTManagerForTDCore;
-    const TDR td = manager && manager->ToMDT(int16_t(flavor)) ? manager->GetMeasureFlavoredTDR(int16_t(flavor)) : TDR();
+    const TDR td = manager && manager->ToMDT(MeasureDataFlavor(int16_t(flavor))) ? manager->GetMeasureFlavoredTDR(MeasureDataFlavor(int16_t(flavor))) : TDR();
     if (!td)
         DBG_REPORT(kDWarnInternal, "Invalid flavor " << DbgFmtHex(uint16_t(flavor), "0x%04x"));
     return td && FlexTypeOfMeasureData(td) == typeInStream ? td : cluster;
@@ -293,7 +294,7 @@ void FlexReader::ReadScalar(const FlexScalar& scalar, FlexCursor& data, void* da
 
 void FlexReader::ReadExtended(FlexCursor& data, void* datum) { FloatExtToFloat64(data.Take(16), static_cast<double*>(datum)); }
 
-void FlexReader::ReadText(uint16_t tag, FlexCursor& data, void* datum)
+void FlexReader::ReadText(FlexTag tag, FlexCursor& data, void* datum)
 {
     auto* const text = static_cast<LStrHandle*>(datum);
     const uint32_t length = tag == kFlexBytes16 ? 16 : data.Take32();
@@ -312,7 +313,7 @@ void FlexReader::ReadText(uint16_t tag, FlexCursor& data, void* datum)
 // The datum may hold an empty path already.
 void FlexReader::ReadPath(FlexCursor& data, void* datum)
 {
-    const int32_t type = int16_t(data.Take16());
+    const PathCode type = PathCode(int16_t(data.Take16()));
     Path& path = *static_cast<Path*>(datum);
     path = OrThrow(type == kNotAPathCode ? FNotAPath(path) : FEmptyPath(path));
     if (type != kNotAPathCode)
@@ -417,7 +418,7 @@ private:
 };
 
 // The packet of a variant: its attributes, its value's type, its value.
-void ReadVariantValue(FlexCursor& packet, int32_t options, int32_t level, JqVariant* variant)
+void ReadVariantValue(FlexCursor& packet, FlexReading options, int32_t level, JqVariant* variant)
 {
     FlexReader reader(options, level);
     const FlexNode node = reader.ReadType(packet);
@@ -459,7 +460,7 @@ void FlexReader::AttachAttributes(JqVariant* owner)
 
 }  // namespace
 
-static void ReadPacket(TDR* type, void** data, const FlexPacket& packet, int32_t options, JqVariant* owner)
+static void ReadPacket(TDR* type, void** data, const FlexPacket& packet, FlexReading options, JqVariant* owner)
 {
     FlexCursor types(packet.bytes, packet.size);
     (void)types.Take32();  // the length of the whole says nothing that the size doesn't
@@ -484,7 +485,7 @@ static void ReadPacket(TDR* type, void** data, const FlexPacket& packet, int32_t
         *type = node.td;
 }
 
-MgErr UnFlattenFromKQFlexData(TDR* type, void** data, const FlexPacket& packet, int32_t options, JqVariant* owner)
+MgErr UnFlattenFromKQFlexData(TDR* type, void** data, const FlexPacket& packet, FlexReading options, JqVariant* owner)
 {
     if ((!type && !data) || !packet.bytes || packet.size < 0 || packet.dataSize < 0)
         return kArgErr;
@@ -497,7 +498,7 @@ static MgErr ReadInto(JqVariant* variant, const uint8_t* bytes, uint32_t size)
         FlexCursor packet(bytes, size);
         (void)packet.Take32();
         auto value = std::make_unique<JqVariant>();
-        ReadVariantValue(packet, 0, 0, value.get());
+        ReadVariantValue(packet, kFlexReadAll, 0, value.get());
         JqVariant* slot = value.get();
         OrThrow(variant->SetContents(&slot, GetJqVariantTD(), kKeepAttributes));
         return kNoErr;

@@ -55,7 +55,7 @@ private:
     std::vector<uint8_t> m_bytes;
 };
 
-const FlexScalar* FindScalar(int32_t typeCode)
+const FlexScalar* FindScalar(TDTypeCode typeCode)
 {
     for (const FlexScalar& scalar : kFlexScalars)
         if (scalar.typeCode == PlainTypeCode(typeCode))
@@ -107,9 +107,9 @@ private:
 
 // Types
 
-uint16_t TagOf(const TDR& td)
+FlexTag TagOf(const TDR& td)
 {
-    const int32_t code = td.GetTypeCode();
+    const TDTypeCode code = td.GetTypeCode();
     if (const FlexScalar* const scalar = FindScalar(code))
         return scalar->tag;
     switch (PlainTypeCode(code)) {
@@ -127,6 +127,7 @@ uint16_t TagOf(const TDR& td)
         break;
     case kTCFunction: DBG_REPORT(kDWarn, "Really? There's a functionCode in here?"); break;
     case kTCPolyKQ: DBG_REPORT(kDWarn, "Really? There's a polyKQCode in here?"); break;
+    default: break;
     }
     RefuseFlex();
 }
@@ -405,7 +406,7 @@ std::string FlexTypeOfMeasureData(const TDR& td)
     return {out.Bytes().begin(), out.Bytes().end()};
 }
 
-MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, int32_t parts)
+MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, const void* data, FlexParts parts)
 {
     if (!blob || !(parts & (kFlexType | kFlexData)))
         return kArgErr;

@@ -83,7 +83,7 @@ MgErr JqVariant::MakeDefault(const TDR& type)
     return m_data ? type.InflateDefData(m_data, kForNewDatum, kIsClear) : kNoErr;
 }
 
-MgErr JqVariant::SetContents(const void* data, const TDR& type, int32_t options, int32_t copyFlags, const JQContext* context)
+MgErr JqVariant::SetContents(const void* data, const TDR& type, JqVariantOptions options, int32_t copyFlags, const JQContext* context)
 {
     if (!type) {
         DBG_REPORT(kDWarn, "JqVariant::SetContents - no td");
@@ -161,7 +161,7 @@ MgErr JqVariant::CopyFrom(const JqVariant& source, const JQContext* context)
     if (&source == this)
         return kNoErr;
     JqVariant copy;
-    MgErr err = copy.SetContents(source.m_data, source.m_type, 0, 0, context);
+    MgErr err = copy.SetContents(source.m_data, source.m_type, kVariantPlain, 0, context);
     for (auto attribute = source.m_attributes.begin(); !err && attribute != source.m_attributes.end(); ++attribute)
         err = CodeOf([&] {
             JqVariant* value = nullptr;
@@ -274,6 +274,7 @@ static uint32_t HashOfValue(const TDR& type, const void* data)
     case kTCInt32:
     case kTCUInt32: return words[0];
     case kTCFloat64: return words[0] ^ words[1];
+    default: break;
     }
     DBG_REPORT(kDPrintf, "Unknown data type - typecode = " << type.GetTypeCode());
     return 0;
@@ -327,7 +328,7 @@ void DropEmptyJqVariant(JqVariant** slot)
         delete std::exchange(*slot, nullptr);
 }
 
-MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, int32_t options, int32_t copyFlags)
+MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options, int32_t copyFlags)
 {
     MgErr err = JqVariantAllocateIfNeeded(slot);
     if (!err)

@@ -2,6 +2,7 @@
 // variant type is a JqVariant*, or null for the empty variant: the void type without attributes. Everything here
 // that leaves an empty variant in such a slot puts null there. A variant belongs to one thread at a time.
 #pragma once
+#include "core/Flags.h"
 #include "types/core/descriptors/TDR.h"
 #include "types/core/variants/IFlexData.h"
 #include <atomic>
@@ -12,9 +13,11 @@ class JQDataReader;
 class JQDataWriter;
 
 enum JqVariantOptions : int32_t {
+    kVariantPlain = 0,
     kKeepAttributes = 0x1,
     kExchangeData = 0x2,  // the caller gets what the variant held, if the type was the same, else a default value
 };
+FLAGS(JqVariantOptions)
 
 // The engine's owners delete a variant; outside modules count it, and the last Release deletes one from the heap.
 class JqVariant final : public IFlexData {
@@ -37,7 +40,7 @@ public:
 
     // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
     // context, the stored type belongs to that context. After a failure the variant has no value.
-    [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0,
+    [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, int32_t copyFlags = 0,
                                     const JQContext* context = nullptr);
     // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
     [[nodiscard]] MgErr GetContents(void* data, const TDR& type) const;
@@ -166,7 +169,7 @@ int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  /
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
-[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, int32_t options = 0, int32_t copyFlags = 0);
+[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, int32_t copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context);
 std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type);  // a default value after a failure

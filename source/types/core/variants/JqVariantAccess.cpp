@@ -139,7 +139,7 @@ FLEXTYPE JqVariant::GetTopType() const
         {kTCArray, 0x0800},      {kTCSubArray, 0x0800},   {kTCCluster, 0x0801},    {kTCFixedPoint, 0x0802},
         {kTCString, 0x0900},     {kTCSubString, 0x0900},  {kTCJqVariant, 0x0902},  {kTCPath, 0x0905},
     };
-    const int32_t code = PlainTypeCode(m_type.GetTypeCode());
+    const TDTypeCode code = PlainTypeCode(m_type.GetTypeCode());
     const auto* const found = std::ranges::find(kTopTypes, code, [](const auto& row) { return row.typeCode; });
     return found == std::end(kTopTypes) ? 0 : found->topType;
 }

@@ -75,7 +75,7 @@ MgErr JqVariantGetContents(JqVariant* variant, void* data, TDR* type)
     return JqVariantGetContentsAs(variant, data, asked);
 }
 
-static MgErr Store(JqVariant** slot, const void* data, const TDR* type, int32_t options)
+static MgErr Store(JqVariant** slot, const void* data, const TDR* type, JqVariantOptions options)
 {
     if (!slot)
         return kArgErr;
@@ -83,7 +83,7 @@ static MgErr Store(JqVariant** slot, const void* data, const TDR* type, int32_t 
     return SetJqVariantSlotContents(slot, data, stored, options);
 }
 
-MgErr JqVariantSetContents(JqVariant** slot, const void* data, const TDR* type) { return Store(slot, data, type, 0); }
+MgErr JqVariantSetContents(JqVariant** slot, const void* data, const TDR* type) { return Store(slot, data, type, kVariantPlain); }
 MgErr JqVariantSwapContents(JqVariant** slot, void* data, const TDR* type) { return Store(slot, data, type, kExchangeData); }
 
 // Built-in types are made on their first use, for which memory may be short: so they come as their accessors.
@@ -94,14 +94,14 @@ static const TDR& Made(TypeAccessor type)
     return made ? made : throw std::bad_alloc();
 }
 
-static MgErr SetValue(JqVariant* variant, const void* data, TypeAccessor type, int32_t options = kKeepAttributes)
+static MgErr SetValue(JqVariant* variant, const void* data, TypeAccessor type, JqVariantOptions options = kKeepAttributes)
 {
     return variant ? CodeOf([&] { return variant->SetContents(data, Made(type), options); }) : kArgErr;
 }
 
 MgErr JqVariantSetVariant(JqVariant** slot, JqVariant* value)
 {
-    return slot && value ? SetValue(*slot, &value, GetJqVariantTD, 0) : kArgErr;
+    return slot && value ? SetValue(*slot, &value, GetJqVariantTD, kVariantPlain) : kArgErr;
 }
 
 MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* type, uint32_t refnum)

@@ -84,7 +84,7 @@ int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const
 {
     if (sourceTD->IsJqVariant())
         return 0;
-    err = SetJqVariantSlotContents(&SlotOf(destination), source, TDR(sourceTD), 0, flags);
+    err = SetJqVariantSlotContents(&SlotOf(destination), source, TDR(sourceTD), kVariantPlain, flags);
     return 1;
 }
 

@@ -5,7 +5,7 @@
 
 class TDJQVariantImp : public TDImp {
 public:
-    int32_t GetTypeCode() const override { return kTCJqVariant; }
+    TDTypeCode GetTypeCode() const override { return kTCJqVariant; }
     TDImpPtr NewInstance() const override { return new TDJQVariantImp; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;

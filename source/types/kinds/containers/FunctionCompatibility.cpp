@@ -11,7 +11,7 @@ static std::string Terminal(const char* before, uint32_t terminal, const char* a
 // The same text for both ways of the first two changes: it is what users know from earlier versions.
 static std::string ChangesOfUse(const TDRFunction& expected, const TDRFunction& actual, uint32_t terminal)
 {
-    const uint32_t changed = expected.GetTerminalFlags(terminal) ^ actual.GetTerminalFlags(terminal);
+    const TerminalFlags changed = expected.GetTerminalFlags(terminal) ^ actual.GetTerminalFlags(terminal);
     std::string text;
     if (changed & kTerminalOutput)
         text += Terminal("output terminal ", terminal, " has been changed to an input");

@@ -295,7 +295,7 @@ static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHand
     return *array ? CopyStrided(from, StridedData(arrayTD, array), flags) : kNoErr;
 }
 
-MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination, int32_t flags, int32_t severity)
+MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination, int32_t flags, _DebugOutputLevel severity)
 {
     if (!destinationTD->IsArrayOnly() && !destinationTD->IsSubArrayOnly()) {
         DBG_REPORT(severity, "CopyDataConvert tcDst=" << DbgFmtHex(destinationTD->GetTypeCode()) << ", tcSrc=" << DbgFmtHex(td.GetTypeCode()));

@@ -1,6 +1,7 @@
 // The elements of an array or of a view, as walks through their dimensions see them: flattening and copying take
 // either. Every element lies its strides away from the first one.
 #pragma once
+#include "core/DebugStream.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/kinds/containers/ArrayBlock.h"
 #include "types/kinds/containers/ArrayData.h"
@@ -38,4 +39,4 @@ template <class Stream> bool PacksBooleans(Stream* stream, const TDImp* element)
 [[nodiscard]] MgErr CopyStrided(const StridedData& from, const StridedData& to, int32_t flags);
 // The CopyDataConvertCore of arrays and views: into either of them. Refusals are reported with the severity.
 [[nodiscard]] MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination,
-                                     int32_t flags, int32_t severity);
+                                     int32_t flags, _DebugOutputLevel severity);

@@ -7,7 +7,7 @@ class TDAlignmentMarkerImp : public TDSingleContainerImp {
 public:
     TDAlignmentMarkerImp() { SetMarkBit(true); }
 
-    int32_t GetTypeCode() const override { return kTCAlignmentMarker; }
+    TDTypeCode GetTypeCode() const override { return kTCAlignmentMarker; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;  // old versions know no markers
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }

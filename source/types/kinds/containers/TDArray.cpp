@@ -162,7 +162,7 @@ int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) cons
     if (overflow || !elts.Fits(count) || (count && DSGetHandleSize(array) < elts.BlockSize(count)))
         return ReportProblem(kArrayBadHandle, datum, 0);
 
-    int32_t problems = 0;
+    ArrayProblems problems = kArrayIsSound;
     const ArrayCapacity capacity = GetCapacity();
     if (capacity.kind != ArrayCapacity::kVariable && NArrayElts(NumDims(), Sizes(array), nullptr) != capacity.count)
         problems |= kArrayWrongCount;
@@ -173,7 +173,7 @@ int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) cons
         at = elts.offset + i * elts.size;
         bad = elts.td->VerifyData(*array + at, context);
     }
-    problems |= bad;
+    problems |= ArrayProblems(bad);
     return problems ? ReportProblem(problems, datum, at) : 0;
 }
 

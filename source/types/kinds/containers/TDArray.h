@@ -1,6 +1,7 @@
 // Arrays. A datum is a handle, or null for an empty array; its block holds the current size of each dimension and
 // then the elements, the last dimension varying fastest. ArrayData.h has what works on such blocks.
 #pragma once
+#include "core/Flags.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDArrayBase.h"
 
@@ -9,7 +10,7 @@ public:
     using TDArrayBaseImp::TDArrayBaseImp;
     TDArrayImp() = default;  // one variable dimension, no element yet
 
-    int32_t GetTypeCode() const override { return kTCArray; }
+    TDTypeCode GetTypeCode() const override { return kTCArray; }
     TDImpPtr NewInstance() const override { return new TDArrayImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsArray() const override { return true; }
@@ -47,10 +48,12 @@ private:
 constexpr int32_t kReadAnySize = 0x1;
 
 enum ArrayProblems : int32_t {
+    kArrayIsSound = 0,
     kArrayNotBounded = 0x80,    // bounded arrays are not accepted
     kArrayBadHandle = 0x400,    // no handle, or too small for its elements
     kArrayWrongCount = 0x1000,  // a fixed array with another number of elements
 };
+FLAGS(ArrayProblems)
 
 class TDRArray;
 
@@ -80,7 +83,7 @@ public:
     using TDArrayBaseImp::TDArrayBaseImp;
     TDArrayDataPtrImp() = default;
 
-    int32_t GetTypeCode() const override { return kTCArrayDataPtr; }
+    TDTypeCode GetTypeCode() const override { return kTCArrayDataPtr; }
     TDImpPtr NewInstance() const override { return new TDArrayDataPtrImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;  // addresses are always null there

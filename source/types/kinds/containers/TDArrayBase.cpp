@@ -161,7 +161,7 @@ int32_t TDArrayBaseImp::CompareForSorting(const TDImp* other) const
 
 bool IsSingleValue(const TDImp* td)
 {
-    const int32_t code = uint8_t(td->GetTypeCode());
+    const TDTypeCode code = td->GetTypeCode();
     return code == kTCBoolean || (IsBasicNumericCode(code) && NumClass(code) != kComplex);
 }
 

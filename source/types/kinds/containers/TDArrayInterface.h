@@ -16,7 +16,7 @@ public:
     using TDArrayBaseImp::TDArrayBaseImp;
     TDArrayInterfaceImp() = default;  // one variable dimension, no element yet
 
-    int32_t GetTypeCode() const override { return kTCArrayInterface; }
+    TDTypeCode GetTypeCode() const override { return kTCArrayInterface; }
     TDImpPtr NewInstance() const override { return new TDArrayInterfaceImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsArrayInterface() const override { return true; }

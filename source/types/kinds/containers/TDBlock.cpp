@@ -306,7 +306,7 @@ int32_t TDRepeatedBlockImp::VerifyData(const void* datum, const JQContext* conte
     if (!DataShape(kShapeHoldsHandles))
         return 0;
     return ForEachElt([&](const TDImp& element, int32_t offset) {
-        const int32_t problem = element.VerifyData(At(datum, offset), context);
+        const ArrayProblems problem = ArrayProblems(element.VerifyData(At(datum, offset), context));
         return problem ? ReportProblem(problem, datum, offset) : 0;
     });
 }

@@ -31,7 +31,7 @@ class TDBlockImp : public TDSizedBlockImp {
 public:
     explicit TDBlockImp(int32_t size = 0) : TDSizedBlockImp(size) {}
 
-    int32_t GetTypeCode() const override { return kTCBlock; }
+    TDTypeCode GetTypeCode() const override { return kTCBlock; }
     TDImpPtr NewInstance() const override { return new TDBlockImp(GetSize()); }
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
@@ -46,7 +46,7 @@ public:
     void SetAlignment(uint16_t alignment);
 
     uint32_t ComputeHashValue() const override { return TDSizedBlockImp::ComputeHashValue() + m_alignment; }
-    int32_t GetTypeCode() const override { return kTCAlignedBlock; }
+    TDTypeCode GetTypeCode() const override { return kTCAlignedBlock; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDAlignedBlockImp(GetSize(), m_alignment); }
@@ -70,7 +70,7 @@ public:
 // Raw bytes with the size and alignment of another type. What the bytes refer to belongs to somebody else.
 class TDTypeBlockImp : public TDBlockContainerImp {
 public:
-    int32_t GetTypeCode() const override { return kTCTypeBlock; }
+    TDTypeCode GetTypeCode() const override { return kTCTypeBlock; }
     TDImpPtr NewInstance() const override { return new TDTypeBlockImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
@@ -86,7 +86,7 @@ public:
 // No data, only the name of a type.
 class TDVoidBlockImp : public TDBlockContainerImp {
 public:
-    int32_t GetTypeCode() const override { return kTCVoidBlock; }
+    TDTypeCode GetTypeCode() const override { return kTCVoidBlock; }
     TDImpPtr NewInstance() const override { return new TDVoidBlockImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
@@ -105,7 +105,7 @@ public:
     void SetRepeatCount(uint32_t count);
 
     uint32_t ComputeHashValue() const override { return TDBlockContainerImp::ComputeHashValue() + m_count; }
-    int32_t GetTypeCode() const override { return kTCRepeatedBlock; }
+    TDTypeCode GetTypeCode() const override { return kTCRepeatedBlock; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDRepeatedBlockImp(m_count); }

@@ -205,7 +205,7 @@ int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) co
     if (!DataShape(kShapeHoldsHandles))
         return 0;
     return ForEachDatum([&](const TDImp& field, int32_t offset) {
-        const int32_t problem = field.VerifyData(FieldAt(datum, offset), context);
+        const ArrayProblems problem = ArrayProblems(field.VerifyData(FieldAt(datum, offset), context));
         return problem ? ReportProblem(problem, datum, offset) : 0;
     });
 }
@@ -467,7 +467,7 @@ bool TDClusterImp::IsErrorCluster(int32_t anyInteger) const
     const auto& fields = GetElts();
     if (fields.size() != 3 || !fields[0]->IsBool() || !fields[1]->IsNumeric() || !fields[2]->IsStringBase())
         return false;
-    const int32_t code = fields[1]->GetTypeCode();
+    const TDTypeCode code = fields[1]->GetTypeCode();
     return code == kTCInt32 || (anyInteger && IsBasicNumericCode(uint8_t(code)) && NumClass(code) <= kUnsignedInt);
 }
 
@@ -496,7 +496,7 @@ static bool IsOpDataHead(const TDImp& td)
     if (!td.IsClust() || TDLabelText(td) != "udf" || FieldsOf(td).size() != 3)
         return false;
     const auto& fields = FieldsOf(td);
-    const int32_t second = fields[1]->GetTypeCode();
+    const TDTypeCode second = fields[1]->GetTypeCode();
     return std::ranges::all_of(fields, &TDImp::HasName, [](const TDImpPtr& field) -> const TDImp& { return *field; }) &&
            fields[0]->GetTypeCode() == kTCUInt32 && (second == kTCPtr || second == kTCUInt32) && fields[2]->GetTypeCode() == kTCUInt32;
 }
@@ -507,7 +507,7 @@ static bool IsOperationData(const std::vector<TDImpPtr>& fields)
     static constexpr std::string_view kLabels[][2] = {{"dfd", "dfd"}, {"txd", "exd"}, {"old", "txd"}, {"ext", "old"}};
     if (fields.size() != 6 || !IsOpDataHead(*fields[0]))
         return false;
-    const int32_t code = fields[1]->GetTypeCode();
+    const TDTypeCode code = fields[1]->GetTypeCode();
     return std::ranges::equal(std::span(fields).subspan(2), kLabels, [&](const TDImpPtr& field, const std::string_view (&labels)[2]) {
         return (field->GetTypeCode() == code || field->GetTypeCode() == PlainTypeCode(code)) &&
                std::ranges::find(labels, TDLabelText(*field)) != std::end(labels);

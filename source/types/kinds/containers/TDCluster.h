@@ -60,7 +60,7 @@ public:
     {
     }
 
-    int32_t GetTypeCode() const override { return kTCCluster; }
+    TDTypeCode GetTypeCode() const override { return kTCCluster; }
     TDImpPtr NewInstance() const override { return new TDClusterImp; }
     void MemberCheckIn(TDImpPtr& instance) const override;
     int32_t UnephemeralizeTD(int32_t onlyAsk) override;

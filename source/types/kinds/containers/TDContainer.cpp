@@ -1,3 +1,4 @@
+#include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDContainer.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -96,7 +97,7 @@ int32_t TDContainerImp::UnephemeralizeElement(TDImpPtr& element, int32_t onlyAsk
     return former;
 }
 
-int32_t TDContainerImp::ReportProblem(int32_t problem, const void* datum, int32_t eltOffset) const
+int32_t TDContainerImp::ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const
 {
     DBG_REPORT(kDPrintf, "##VerifyData err " << DbgFmtHex(problem) << " at type=" << DbgFmtHex(GetTypeCode(), "0x%04x") << ", data="
                                              << DbgFmtPtr(datum) << ", eltOffset=" << DbgFmtHex(eltOffset));

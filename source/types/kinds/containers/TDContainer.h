@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+enum ArrayProblems : int32_t;
+
 class TDContainerImp : public TDImp {
 public:
     bool IsContainer() const override { return true; }
@@ -26,7 +28,7 @@ protected:
     [[nodiscard]] MgErr FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
                                              int32_t* index) const;
     // What VerifyData does with a problem: reports it, with the place of the element, and returns it.
-    int32_t ReportProblem(int32_t problem, const void* datum, int32_t eltOffset) const;
+    int32_t ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const;
 };
 
 // A writable copy with booleans of the other kind: where CopyData puts data under kCopyToBooleanU16. Null: no memory

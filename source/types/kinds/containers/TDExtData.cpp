@@ -10,7 +10,7 @@
 
 TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
 {
-    const int16_t kind = reader->ReadI16();
+    const auto kind = ExtDataTypeKind(reader->ReadI16());
     switch (kind) {
     case kExtDataOleVariant: return new TDOleVariantImp;
     case kExtDataIDispatch: return new TDIDispatchImp;
@@ -23,7 +23,7 @@ TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgEr
 
 // All of them
 
-static int16_t KindOf(const TDImp& td) { return td.IsExtData() ? static_cast<const TDExtDataImp&>(td).GetExtDataTypeKind() : int16_t(0); }
+static ExtDataTypeKind KindOf(const TDImp& td) { return td.IsExtData() ? static_cast<const TDExtDataImp&>(td).GetExtDataTypeKind() : ExtDataTypeKind(0); }
 
 MgErr TDExtDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
 {
@@ -76,7 +76,7 @@ int32_t TDOleVariantImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32
 void TDIDispatchImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRIDispatch, TDWIDispatch>(this, visitor); }
 void TDIUnknownImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRIUnknown, TDWIUnknown>(this, visitor); }
 
-template <class Answer> static Answer Report(int32_t severity, const char* text, Answer answer)
+template <class Answer> static Answer Report(_DebugOutputLevel severity, const char* text, Answer answer)
 {
     DBG_REPORT(severity, text);
     return answer;

@@ -11,10 +11,10 @@ enum ExtDataTypeKind : int16_t {  // files hold these numbers
 
 class TDExtDataImp : public TDImp {
 public:
-    virtual int16_t GetExtDataTypeKind() const = 0;
+    virtual ExtDataTypeKind GetExtDataTypeKind() const = 0;
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + GetExtDataTypeKind(); }
-    int32_t GetTypeCode() const override { return kTCExtData; }
+    TDTypeCode GetTypeCode() const override { return kTCExtData; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -26,7 +26,7 @@ public:
 // A datum is a handle, which is always null.
 class TDOleVariantImp final : public TDExtDataImp {
 public:
-    int16_t GetExtDataTypeKind() const override { return kExtDataOleVariant; }
+    ExtDataTypeKind GetExtDataTypeKind() const override { return kExtDataOleVariant; }
     TDImpPtr NewInstance() const override { return new TDOleVariantImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsOleVariant() const override { return true; }
@@ -65,7 +65,7 @@ public:
 
 class TDIDispatchImp final : public TDExtInterfaceImp {
 public:
-    int16_t GetExtDataTypeKind() const override { return kExtDataIDispatch; }
+    ExtDataTypeKind GetExtDataTypeKind() const override { return kExtDataIDispatch; }
     TDImpPtr NewInstance() const override { return new TDIDispatchImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsIDispatch() const override { return true; }
@@ -74,7 +74,7 @@ public:
 
 class TDIUnknownImp final : public TDExtInterfaceImp {
 public:
-    int16_t GetExtDataTypeKind() const override { return kExtDataIUnknown; }
+    ExtDataTypeKind GetExtDataTypeKind() const override { return kExtDataIUnknown; }
     TDImpPtr NewInstance() const override { return new TDIUnknownImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsIUnknown() const override { return true; }
@@ -84,7 +84,7 @@ public:
 class TDRExtData : public TDROfKind<TDR, &TDImp::IsExtData> {
 public:
     using TDROfKind::TDROfKind;
-    int16_t GetExtDataTypeKind() const { return m_td ? static_cast<const TDExtDataImp&>(*m_td).GetExtDataTypeKind() : int16_t(0); }
+    ExtDataTypeKind GetExtDataTypeKind() const { return m_td ? static_cast<const TDExtDataImp&>(*m_td).GetExtDataTypeKind() : ExtDataTypeKind(int16_t(0)); }
 };
 class TDWExtData : public TDWOfKind<TDW, &TDImp::IsExtData> {
 public:

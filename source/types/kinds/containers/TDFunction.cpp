@@ -141,7 +141,7 @@ MgErr TDFunctionImp::ConstructTD(TDDataReader* reader)
     if (const MgErr err = TDMultiContainerImp::ConstructTD(reader))
         return err;
     Pane& pane = ChangePane();
-    pane.functionFlags = reader->ReadI16();
+    pane.functionFlags = FunctionFlags(reader->ReadI16());
     pane.pattern = reader->ReadI16();
     MgErr err = CodeOf([&] {
         for (uint32_t i = 0; i < GetNumElts(); i++)
@@ -162,7 +162,7 @@ MgErr TDFunctionImp::ConstructTD(TDDataReader* reader)
 uint32_t TDFunctionImp::CmpTerminal(const TDFunctionImp& other, uint32_t terminal, int32_t flags, bool matchThralls) const
 {
     const TDImp *own = GetElts()[terminal].Get(), *others = other.GetElts()[terminal].Get();
-    const uint32_t ownFlags = terminal < m_pane.terminalFlags.size() ? m_pane.terminalFlags[terminal] : 0;
+    const TerminalFlags ownFlags = terminal < m_pane.terminalFlags.size() ? TerminalFlags(m_pane.terminalFlags[terminal]) : kTerminalPlain;
     bool isFree = false;
     if (flags & kCmpNoTypedefs)
         isFree = ownFlags & kTerminalDynamicDispatch;
@@ -192,7 +192,7 @@ uint32_t TDFunctionImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
     if (GetNumElts() != function.GetNumElts())
         return kDiffFields;
 
-    const uint32_t noticed = flags & kCmpCallable ? kTerminalOutput | kTerminalRequired | kTerminalDynamicDispatch : UINT32_MAX;
+    const TerminalFlags noticed = flags & kCmpCallable ? kTerminalOutput | kTerminalRequired | kTerminalDynamicDispatch : TerminalFlags(UINT32_MAX);
     const bool sameThralls = own.thralls == others.thralls;
     const bool sameFlags = (flags & kCmpCallable) || (!((Flags() ^ other->Flags()) & ~kTDCheckedIn) && own.functionFlags == others.functionFlags);
     const bool samePane = sameFlags && own.pattern == others.pattern && SameTerminals(own.terminalFlags, others.terminalFlags, noticed) &&
@@ -265,7 +265,7 @@ const TDFunctionImp::Pane& TDRFunction::Pane() const
     return none;
 }
 
-uint32_t TDRFunction::GetTerminalFlags(uint32_t terminal) const { return terminal < NumTerminals() ? Pane().terminalFlags[terminal] : 0; }
+TerminalFlags TDRFunction::GetTerminalFlags(uint32_t terminal) const { return terminal < NumTerminals() ? TerminalFlags(Pane().terminalFlags[terminal]) : kTerminalPlain; }
 
 void TDRFunction::GetExtraFlagWords(uint32_t* first, uint32_t* second) const
 {
@@ -293,7 +293,7 @@ void TDWFunction::SetConPanePattern(int16_t pattern)
         Function(*this)->ChangePane().pattern = pattern;
 }
 
-void TDWFunction::SetFunctionFlags(int16_t flags)
+void TDWFunction::SetFunctionFlags(FunctionFlags flags)
 {
     if (m_td)
         Function(*this)->ChangePane().functionFlags = flags;
@@ -301,8 +301,8 @@ void TDWFunction::SetFunctionFlags(int16_t flags)
 
 void TDWFunction::SetFunctionFlag(FunctionFlags flag, bool on)
 {
-    const int16_t flags = m_td ? Function(*this)->GetPane().functionFlags : 0;
-    SetFunctionFlags(int16_t(on ? flags | flag : flags & ~flag));
+    const FunctionFlags flags = m_td ? Function(*this)->GetPane().functionFlags : kFunctionPlain;
+    SetFunctionFlags((on ? flags | flag : flags & ~flag));
 }
 
 void TDWFunction::SetExtraFlagWords(uint32_t first, uint32_t second)
@@ -314,12 +314,12 @@ void TDWFunction::SetExtraFlagWords(uint32_t first, uint32_t second)
     words[1] = second;
 }
 
-MgErr TDWFunction::AppendTerminalFlags(uint32_t flags)
+MgErr TDWFunction::AppendTerminalFlags(TerminalFlags flags)
 {
     return m_td ? CodeOf([&] { Function(*this)->ChangePane().terminalFlags.push_back(flags); }) : kFailureErr;
 }
 
-MgErr TDWFunction::SetTerminalFlags(uint32_t flags, uint32_t terminal)
+MgErr TDWFunction::SetTerminalFlags(TerminalFlags flags, uint32_t terminal)
 {
     if (!m_td)
         return kFailureErr;

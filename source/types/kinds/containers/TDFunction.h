@@ -1,11 +1,13 @@
 // The connector pane of a program unit that can be called: a terminal for each element, with flags, the pattern in
 // which the terminals lie, and thralls, terminals that follow another one. There are no data of this type.
 #pragma once
+#include "core/Flags.h"
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/containers/TDContainer.h"
 #include <map>
 
 enum TerminalFlags : uint32_t {
+    kTerminalPlain = 0,
     kTerminalInplaceInput = 0x1F,  // the number of the input whose buffer an in-place output shares
     kTerminalOutput = 0x100,
     kTerminalStomped = 0x200,      // an input that the unit changes
@@ -13,13 +15,16 @@ enum TerminalFlags : uint32_t {
     kTerminalRequired = 0x1000,
     kTerminalDynamicDispatch = 0x8000,
 };
+FLAGS(TerminalFlags)
 
 enum FunctionFlags : int16_t {
+    kFunctionPlain = 0,
     kFunctionFlag0100 = 0x100,
     kFunctionFlag0200 = 0x200,
     kFunctionFlag0400 = 0x400,
     kFunctionExtraWords = 0x800,  // the extra words are part of the type
 };
+FLAGS(FunctionFlags)
 
 class TDFunctionImp : public TDMultiContainerImp {
 public:
@@ -31,7 +36,7 @@ public:
     }
 
     uint32_t ComputeHashValue() const override;
-    int32_t GetTypeCode() const override { return kTCFunction; }
+    TDTypeCode GetTypeCode() const override { return kTCFunction; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFunctionImp; }
@@ -64,7 +69,7 @@ public:
         std::vector<uint32_t> terminalFlags;  // in the order of the elements; the builder keeps both in step
         ThrallMap thralls;
         int16_t pattern = 0;
-        int16_t functionFlags = 0;
+        FunctionFlags functionFlags = kFunctionPlain;
         uint32_t extraWords[2] = {};          // the time of the last change: seconds and thousandths
         friend bool operator==(const Pane&, const Pane&) = default;
     };
@@ -86,11 +91,11 @@ public:
     explicit TDWFunction(const char* label) : TDWOfKind(TDLabelled(new TDFunctionImp, label)) {}
 
     void SetConPanePattern(int16_t pattern);
-    void SetFunctionFlags(int16_t flags);
+    void SetFunctionFlags(FunctionFlags flags);
     void SetFunctionFlag(FunctionFlags flag, bool on);
     void SetExtraFlagWords(uint32_t first, uint32_t second);
-    [[nodiscard]] MgErr AppendTerminalFlags(uint32_t flags);
-    [[nodiscard]] MgErr SetTerminalFlags(uint32_t flags, uint32_t terminal);  // kArgErr: no such terminal
+    [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
+    [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal
     [[nodiscard]] MgErr ReserveTerminals(uint32_t count);
     [[nodiscard]] MgErr AddThrall(uint16_t terminal, uint16_t thrall);
 };
@@ -101,14 +106,14 @@ public:
     explicit TDRFunction(const char* label) : TDROfKind(TDWFunction(label)) {}  // without terminals
 
     uint32_t NumTerminals() const { return Pane().terminalFlags.size(); }
-    uint32_t GetTerminalFlags(uint32_t terminal) const;  // 0 for a terminal outside
+    TerminalFlags GetTerminalFlags(uint32_t terminal) const;  // 0 for a terminal outside
     bool IsOutputTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalOutput; }
     bool IsInputTerminal(uint32_t terminal) const { return m_td && !IsOutputTerminal(terminal); }
     bool IsStompedInput(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalStomped; }
     bool IsInplaceOutput(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalInplace; }
     bool IsRequiredTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalRequired; }
     bool IsDynamicDispatchTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalDynamicDispatch; }
-    uint32_t GetInplaceTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalInplaceInput; }
+    TerminalFlags GetInplaceTerminal(uint32_t terminal) const { return GetTerminalFlags(terminal) & kTerminalInplaceInput; }
 
     int32_t GetFunctionFlags() const { return Pane().functionFlags; }
     int32_t GetConPanePattern() const { return Pane().pattern; }

@@ -10,7 +10,7 @@ public:
     void SetResizable(bool resizable);
 
     uint32_t ComputeHashValue() const override;
-    int32_t GetTypeCode() const override { return kTCInterfaceToData; }
+    TDTypeCode GetTypeCode() const override { return kTCInterfaceToData; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDInterfaceToDataImp; }

@@ -6,7 +6,7 @@
 
 class TDPtrImp : public TDPlainWord<TDImp> {
 public:
-    int32_t GetTypeCode() const override { return kTCPtr; }
+    TDTypeCode GetTypeCode() const override { return kTCPtr; }
     TDImpPtr NewInstance() const override { return new TDPtrImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;

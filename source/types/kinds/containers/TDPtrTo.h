@@ -8,7 +8,7 @@ class TDPtrToImp : public TDPlainWord<TDSingleContainerImp> {
 public:
     explicit TDPtrToImp(const TDImpPtr& element = gNullImpPtr) : TDPlainWord(element) {}
 
-    int32_t GetTypeCode() const override { return kTCPtrTo; }
+    TDTypeCode GetTypeCode() const override { return kTCPtrTo; }
     TDImpPtr NewInstance() const override { return new TDPtrToImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
     void Accept(ITDVisitor* visitor) override;

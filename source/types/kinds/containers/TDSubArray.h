@@ -16,7 +16,7 @@ public:
     using TDArrayBaseImp::TDArrayBaseImp;
     TDSubArrayImp() = default;  // one variable dimension, no element yet
 
-    int32_t GetTypeCode() const override { return kTCSubArray; }
+    TDTypeCode GetTypeCode() const override { return kTCSubArray; }
     TDImpPtr NewInstance() const override { return new TDSubArrayImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsArray() const override { return true; }

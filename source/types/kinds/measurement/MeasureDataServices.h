@@ -2,6 +2,7 @@
 // TDHooks.h before there are any such data.
 #pragma once
 #include "types/core/TDHooks.h"
+#include "types/kinds/measurement/TDMeasureData.h"
 
 // One flavor.
 class IMDTBase {
@@ -14,11 +15,11 @@ protected:
 
 class IMDTManagerForTDCore {
 public:
-    virtual IMDTBase* ToMDT(int16_t flavor) = 0;  // null: no such flavor
-    virtual MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags) = 0;
+    virtual IMDTBase* ToMDT(MeasureDataFlavor flavor) = 0;  // null: no such flavor
+    virtual MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags) = 0;
     // Between dynamic data and others. The flavor of any other type is its negated type code.
-    virtual MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor, int32_t flags) = 0;
-    virtual TDR GetMeasureFlavoredTDR(int16_t flavor) = 0;
+    virtual MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags) = 0;
+    virtual TDR GetMeasureFlavoredTDR(MeasureDataFlavor flavor) = 0;
 
 protected:
     ~IMDTManagerForTDCore() = default;

@@ -2,7 +2,7 @@
 #include "types/core/descriptors/StaticTD.h"
 #include "types/kinds/containers/TDArray.h"
 
-static const TDR& LayoutOf(int16_t flavor, const TDR& sample)
+static const TDR& LayoutOf(MeasureDataFlavor flavor, const TDR& sample)
 {
     static constinit StaticTDHolder typeContainers[kUInt64Waveform + 1];
     return StaticTD(typeContainers[flavor], [&] {
@@ -11,7 +11,7 @@ static const TDR& LayoutOf(int16_t flavor, const TDR& sample)
     });
 }
 
-TDAnalogWaveformImp::TDAnalogWaveformImp(int16_t flavor, const TDR& sample) : TDWaveformImp(flavor, LayoutOf(flavor, sample)) {}
+TDAnalogWaveformImp::TDAnalogWaveformImp(MeasureDataFlavor flavor, const TDR& sample) : TDWaveformImp(flavor, LayoutOf(flavor, sample)) {}
 
 void TDAnalogWaveformImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRAnalogWaveform, TDWAnalogWaveform>(this, visitor); }
 

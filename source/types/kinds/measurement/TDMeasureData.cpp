@@ -21,7 +21,7 @@ static constexpr uint32_t kLastVersionWithFloatTimes = 0x07004033;  // as start 
 static constexpr uint32_t kVersionWithOneTimestamp = 0x07004034;    // the first that had any. For older ones only this engine writes
 static constexpr uint32_t kSamples = 2;  // their field in a waveform
 
-static int16_t FlavorOf(const TDImp& td) { return td.IsMDT() ? static_cast<const TDMeasureDataImp&>(td).GetFlavor() : int16_t(0); }
+static MeasureDataFlavor FlavorOf(const TDImp& td) { return td.IsMDT() ? static_cast<const TDMeasureDataImp&>(td).GetFlavor() : MeasureDataFlavor(0); }
 static const TDR& ElementOf(const TDImp& td) { return static_cast<const TDMeasureDataImp&>(td).GetMDTElement(); }
 
 // The type
@@ -99,10 +99,10 @@ MgErr TDMeasureDataImp::ConstructTD(TDDataReader* reader)
 
 template <class Imp> static TDImpPtr New() { return new Imp; }
 
-TDImpPtr NewMeasureDataTD(int16_t flavor)
+TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor)
 {
     static constexpr struct {
-        int16_t flavor;
+        MeasureDataFlavor flavor;
         TDImpPtr (*make)();
     } kKinds[] = {
         {kTimestamp, New<TDTimestampImp>},
@@ -122,7 +122,7 @@ TDImpPtr NewMeasureDataTD(int16_t flavor)
 
 TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
 {
-    const TDImpPtr td = NewMeasureDataTD(reader->ReadI16());
+    const TDImpPtr td = NewMeasureDataTD(MeasureDataFlavor(reader->ReadI16()));
     if (!td)
         err = kFailureErr;
     return td;
@@ -227,7 +227,7 @@ MgErr TDMeasureDataImp::InflateDefData(void* datum, int32_t keep, int32_t clear)
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
     return AskManager([&](IMDTManagerForTDCore& manager) {
-        IMDTBase* const services = manager.ToMDT(m_flavor);
+        IMDTBase* const services = manager.ToMDT(MeasureDataFlavor(m_flavor));
         return services ? services->InflateDefMeasureData(datum, keep) : kFailureErr;
     });
 }
@@ -242,7 +242,7 @@ MgErr TDMeasureDataImp::ResetToDefaultData(void* datum) const
 MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {
     return AskManager([&](IMDTManagerForTDCore& manager) {
-        return manager.CopyConvertMeasureData(source, destination, m_flavor, m_flavor, 0);
+        return manager.CopyConvertMeasureData(source, destination, MeasureDataFlavor(m_flavor), MeasureDataFlavor(m_flavor), 0);
     });
 }
 
@@ -266,7 +266,7 @@ static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, cons
     const TDR& plainTD = destinationTD.IsBool() ? GetBoolTD() : GetfD();
     double value = 0;
     const MgErr err = AskManager([&](IMDTManagerForTDCore& manager) {
-        return manager.CopyConvertDynamicData(source, &value, kExpressDynamic, int16_t(-plainTD.GetTypeCode()), flags);
+        return manager.CopyConvertDynamicData(source, &value, kExpressDynamic, MeasureDataFlavor(int16_t(-plainTD.GetTypeCode())), flags);
     });
     return err ? err : plainTD.GetTDImpPtr()->CopyDataConvert(&destinationTD, &value, destination, flags);
 }
@@ -275,7 +275,7 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const vo
 {
     if (destinationTD->IsMDT())
         return AskManager([&](IMDTManagerForTDCore& manager) {
-            return manager.CopyConvertMeasureData(source, destination, m_flavor, FlavorOf(*destinationTD), flags);
+            return manager.CopyConvertMeasureData(source, destination, MeasureDataFlavor(m_flavor), MeasureDataFlavor(FlavorOf(*destinationTD)), flags);
         });
     if (IsExpressDynamic())
         return ConvertDynamic(*this, source, *destinationTD, destination, flags);
@@ -422,7 +422,7 @@ int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, 
     if (!IsSingleValue(sourceTD))
         return 0;
     err = AskManager([&](IMDTManagerForTDCore& manager) {
-        return manager.CopyConvertDynamicData(source, destination, int16_t(-sourceTD->GetTypeCode()), GetFlavor(), flags);
+        return manager.CopyConvertDynamicData(source, destination, MeasureDataFlavor(int16_t(-sourceTD->GetTypeCode())), GetFlavor(), flags);
     });
     return 1;
 }

@@ -36,14 +36,14 @@ constexpr bool IsAnalogWaveformFlavor(int32_t flavor)
 
 class TDMeasureDataImp : public TDImp {
 public:
-    int16_t GetFlavor() const { return m_flavor; }
+    MeasureDataFlavor GetFlavor() const { return MeasureDataFlavor(m_flavor); }
     const TDR& GetMDTElement() const { return m_element; }  // the cluster, checked in
     // For one with other labels and typedefs. Another layout is ignored: it would not fit the data.
     void SetMDTElement(const TDR& element);
     virtual TDImpPtr GetWaveformWave() const { return nullptr; }  // the type of a waveform's samples
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_flavor; }
-    int32_t GetTypeCode() const override { return kTCMeasureData; }
+    TDTypeCode GetTypeCode() const override { return kTCMeasureData; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -72,7 +72,7 @@ public:
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
 
 protected:
-    TDMeasureDataImp(int16_t flavor, const TDR& element) : m_flavor(flavor), m_element(element) {}
+    TDMeasureDataImp(MeasureDataFlavor flavor, const TDR& element) : m_flavor(flavor), m_element(element) {}
 
 private:
     const int16_t m_flavor;
@@ -150,7 +150,7 @@ public:
 class TDRMeasureData : public TDROfKind<TDR, &TDImp::IsMDT> {
 public:
     using TDROfKind::TDROfKind;
-    int16_t GetFlavor() const { return m_td ? Imp()->GetFlavor() : int16_t(0); }
+    MeasureDataFlavor GetFlavor() const { return m_td ? Imp()->GetFlavor() : MeasureDataFlavor(int16_t(0)); }
     TDRCluster GetMDTElement() const { return m_td ? TDRCluster(Imp()->GetMDTElement()) : TDRCluster(); }
     IMDTBase* ToMDT() const;  // null without services, too
 
@@ -185,7 +185,7 @@ TD_MEASURE_DATA(ExpressDynamic)
 const TDR& GetAbsTimeTD();  // the timestamp
 TDR SignalsTD(const TDR& dynamicTD);  // the array of waveforms that dynamic data consist of
 
-TDImpPtr NewMeasureDataTD(int16_t flavor);  // writable; null, reported, for a number that is no flavor
+TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor);  // writable; null, reported, for a number that is no flavor
 
 // The flavor comes first in a record, because it settles the class.
 class TDMeasureDataFactory final : public TDTypeFactory {

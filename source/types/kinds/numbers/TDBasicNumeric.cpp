@@ -32,6 +32,7 @@ void TDBasicNumericImp::Accept(ITDVisitor* visitor)
     case kTC##Kind:          \
         return TDAcceptAs<TDR##Kind, TDW##Kind>(this, visitor);
         TD_BASIC_NUMERIC_KINDS(TD_ACCEPT)
+    default: break;
     }
 }
 
@@ -170,9 +171,9 @@ template <class Attribute> static TDRefPtr<Attribute> ReadAttribute(TDDataReader
 
 TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, int16_t typeCode)
 {
-    if (typeCode & kTCWithAttribute && CanHaveEnum(PlainTypeCode(typeCode)))
+    if (typeCode & kTCWithAttribute && CanHaveEnum(PlainTypeCode(TDTypeCode(typeCode))))
         m_enum = ReadAttribute<TDEnumImp>(reader);
-    if (typeCode & kTCWithAttribute && CanHaveUnits(PlainTypeCode(typeCode)))
+    if (typeCode & kTCWithAttribute && CanHaveUnits(PlainTypeCode(TDTypeCode(typeCode))))
         m_units = ReadAttribute<TDUnitsImp>(reader);
     if (SavesNumericFlags(reader->GetVersion()))
         m_numericFlags = reader->ReadU8();
@@ -180,10 +181,10 @@ TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, int16_t typeCode)
 
 // What the type code says
 
-static bool IsExtended(int32_t code) { return code == kTCFloatExt || code == kTCComplexExt; }
+static bool IsExtended(TDTypeCode code) { return code == kTCFloatExt || code == kTCComplexExt; }
 // The real numbers that a datum consists of.
-static int32_t PartCode(int32_t code) { return NumClass(code) == kComplex ? ComplexPartType(code) : code; }
-static int32_t PartCount(int32_t code) { return NumClass(code) == kComplex ? 2 : 1; }
+static TDTypeCode PartCode(TDTypeCode code) { return NumClass(code) == kComplex ? TDTypeCode(ComplexPartType(code)) : code; }
+static int32_t PartCount(TDTypeCode code) { return NumClass(code) == kComplex ? 2 : 1; }
 
 bool TDBasicNumericImp::IsInteger() const { return NumClass(GetTypeCode()) <= kUnsignedInt; }
 bool TDBasicNumericImp::IsFloat() const { return NumClass(GetTypeCode()) > kUnsignedInt; }
@@ -229,7 +230,7 @@ int32_t TDBasicNumericImp::PlainSize() const { return m_enum || IsExtended(Code(
 int32_t TDBasicNumericImp::GetAlignment(ITargetPlatformAlignment* target) const
 {
     const int32_t part = PartCode(Code());
-    const int32_t size = target ? target->GetNumSize(part) : NumSize(part);
+    const int32_t size = target ? target->GetNumSize(TDTypeCode(part)) : NumSize(part);
     return std::max(size & -size, 1);
 }
 
@@ -262,7 +263,7 @@ template <class Value> static void KeepToItems(void* data, int32_t count, uint32
             *value = Value(items - 1);
 }
 
-static void KeepToItems(int32_t code, void* data, int32_t count, uint32_t items)
+static void KeepToItems(TDTypeCode code, void* data, int32_t count, uint32_t items)
 {
     if (items == 0)
         return;
@@ -281,7 +282,7 @@ uint32_t TDBasicNumericImp::FlatDatumSize(const Endianizer* order, uint32_t) con
 
 void TDBasicNumericImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
 {
-    const int32_t code = Code();
+    const TDTypeCode code = Code();
     if (IsExtended(code))
         ReadExtended(order, flat, data, count * PartCount(code));
     else
@@ -292,7 +293,7 @@ void TDBasicNumericImp::ReadFlat(const Endianizer* order, const uint8_t* flat, u
 
 void TDBasicNumericImp::WriteFlat(const Endianizer* order, uint32_t, const uint8_t* data, uint8_t* flat, int32_t count) const
 {
-    const int32_t code = Code();
+    const TDTypeCode code = Code();
     if (IsExtended(code))
         WriteExtended(order, data, flat, count * PartCount(code));
     else
@@ -367,7 +368,7 @@ uint32_t TDBasicNumericImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) c
         const auto& number = static_cast<const TDBasicNumericImp&>(*other);
         return CompareUnits(number, flags) | CompareEnums(number, flags) | CompareRepresentation(number);
     }
-    const int32_t code = GetTypeCode();
+    const TDTypeCode code = GetTypeCode();
     if (flags & kCmpForRefnum && (code == kTCUInt32 || code == kTCUInt64) && other->GetTypeCode() == kTCRefnum)
         return 0;
     return other->IsNumeric() ? CmpTDImp(other, this, flags) : kDiffType;
@@ -426,7 +427,7 @@ template <class Value> static int32_t Order(const void* a, const void* b)
 
 int32_t TDBasicNumericImp::CompareData(const void* a, const void* b) const
 {
-    const int32_t code = Code();
+    const TDTypeCode code = Code();
     switch (code) {
     case kTCInt8: return Order<int8_t>(a, b);
     case kTCInt16: return Order<int16_t>(a, b);
@@ -436,6 +437,7 @@ int32_t TDBasicNumericImp::CompareData(const void* a, const void* b) const
     case kTCUInt16: return Order<uint16_t>(a, b);
     case kTCUInt32: return Order<uint32_t>(a, b);
     case kTCUInt64: return Order<uint64_t>(a, b);
+    default: break;
     }
     // Complex numbers have no order of their own: that of their bytes puts equal ones together.
     return IsComplex() ? BlockCmp(a, b, NumSize(code)) : CompareFloatData(a, b, code);

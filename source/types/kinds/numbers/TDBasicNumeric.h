@@ -27,8 +27,8 @@ TD_BASIC_NUMERIC_KINDS(TD_DECLARE_ACCESSOR)
 #undef TD_DECLARE_ACCESSOR
 
 // Other kinds take an enum or units without an error, and do not keep them.
-constexpr bool CanHaveEnum(int32_t typeCode) { return kTCUInt8 <= typeCode && typeCode <= kTCUInt32; }
-constexpr bool CanHaveUnits(int32_t typeCode) { return kTCFloat32 <= typeCode && typeCode <= kTCComplexExt; }
+constexpr bool CanHaveEnum(TDTypeCode typeCode) { return kTCUInt8 <= typeCode && typeCode <= kTCUInt32; }
+constexpr bool CanHaveUnits(TDTypeCode typeCode) { return kTCFloat32 <= typeCode && typeCode <= kTCComplexExt; }
 
 class TDBasicNumericImp : public TDNumericImp {
 public:
@@ -95,7 +95,7 @@ private:
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
 
-    int32_t Code() const { return PlainTypeCode(GetTypeCode()); }
+    TDTypeCode Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
     void SetNumericFlags(uint8_t flags);
     uint32_t CompareUnits(const TDBasicNumericImp& other, int32_t flags) const;
@@ -117,9 +117,9 @@ public:
     }
     TDBasicNumericOf(TDDataReader* reader, int16_t typeCode) : TDBasicNumericImp(reader, typeCode) {}
 
-    int32_t GetTypeCode() const override
+    TDTypeCode GetTypeCode() const override
     {
-        return HasEnum() || HasUnits() ? kCode | kTCWithAttribute : kCode;
+        return HasEnum() || HasUnits() ? TDTypeCode(kCode | kTCWithAttribute) : TDTypeCode(kCode);
     }
     // On the machine itself, as nearly all ask, both are constants.
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override { return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode); }
@@ -154,7 +154,7 @@ public:
     using Base::Base;
     explicit TDWBasicNumericOf(const char* label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
     explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // a writable copy
-    TDWBasicNumericOf(const TDWEnum& items, const char* label) requires(CanHaveEnum(kCode)) : TDWBasicNumericOf(label)
+    TDWBasicNumericOf(const TDWEnum& items, const char* label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
     {
         this->Imp()->SetEnum(items.GetImpPtr());
     }
@@ -168,7 +168,7 @@ public:
     TDRBasicNumericOf() = default;
     explicit TDRBasicNumericOf(const char* label) : Base(TDWBasicNumericOf<kCode>(label)) {}
     TDRBasicNumericOf(const TDRTypedef& typedefAttr, const char* label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
-    TDRBasicNumericOf(const TDREnum& items, const char* label, const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(kCode))
+    TDRBasicNumericOf(const TDREnum& items, const char* label, const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
         : TDRBasicNumericOf(items.GetImpPtr(), label, typedefAttr)
     {
     }

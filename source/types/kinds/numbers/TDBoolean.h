@@ -4,7 +4,7 @@
 
 class TDBooleanImp : public TDImp {
 public:
-    int32_t GetTypeCode() const override { return kTCBoolean; }
+    TDTypeCode GetTypeCode() const override { return kTCBoolean; }
     TDImpPtr NewInstance() const override { return new TDBooleanImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 1; }
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
@@ -24,7 +24,7 @@ public:
 
 class TDBooleanU16Imp : public TDImp {
 public:
-    int32_t GetTypeCode() const override { return kTCBooleanU16; }
+    TDTypeCode GetTypeCode() const override { return kTCBooleanU16; }
     TDImpPtr NewInstance() const override { return new TDBooleanU16Imp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 2; }
     bool IsFlatDataFixedSize() const override { return true; }

@@ -27,7 +27,7 @@ public:
     explicit TDFixedPointImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
 
     uint32_t ComputeHashValue() const override;
-    int32_t GetTypeCode() const override { return kTCFixedPoint; }
+    TDTypeCode GetTypeCode() const override { return kTCFixedPoint; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFixedPointImp; }

@@ -33,7 +33,7 @@ bool TDNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
         if (source->HasName())
             SetNameAttr(source->GetNameAttr()->CloneOrCheckOut());
         if (source->HasMarkBit())
-            SetMarkBit(1);
+            SetMarkBit(true);
     }
     if (what & 2 && source->IsTypedef())
         SetTypedefAttr(source->GetTypedefAttr());
@@ -108,7 +108,7 @@ void TDRNumeric::GetNumericRepresentation(const TDR& outputTD, void* output) con
 // The enum of representations
 
 static constexpr struct {
-    int32_t typeCode;
+    TDTypeCode typeCode;
     const char* name;
 } kRepresentations[] = {
     {kTCFloatExt, "Extended Precision"}, {kTCFloat64, "Double Precision"},   {kTCFloat32, "Single Precision"},

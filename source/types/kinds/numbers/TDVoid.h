@@ -4,7 +4,7 @@
 
 class TDVoidImp : public TDImp {
 public:
-    int32_t GetTypeCode() const override { return kTCVoid; }
+    TDTypeCode GetTypeCode() const override { return kTCVoid; }
     TDImpPtr NewInstance() const override { return new TDVoidImp; }
     void ReadRun(JQDataReader*, void*, int32_t) const override {}  // there may be a billion of them
     void WriteRun(JQDataWriter*, const void*, int32_t) const override {}

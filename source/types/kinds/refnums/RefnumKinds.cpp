@@ -15,7 +15,7 @@ static TDRefnumFactory* gRefnumFactories[kRefnumFactories];
 static TDOMIdFactory* gDAZuFactories[kRefnumFactories];
 
 struct KindLine {
-    int16_t kind;
+    RefnumKind kind;
     TDRefnumFactory* refnum;
     TDOMIdFactory* daZu;
 };
@@ -54,10 +54,10 @@ template <class Factory> static void Register(Factory* (&factories)[kRefnumFacto
 }
 
 void RegisterRefnumFactory(uint32_t kind, TDRefnumFactory* factory) { Register(gRefnumFactories, kind, factory, "refnum"); }
-void RegisterDAZuFactory(int16_t kind, TDOMIdFactory* factory) { Register(gDAZuFactories, uint16_t(kind), factory, "DAZu"); }
+void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factory) { Register(gDAZuFactories, uint16_t(kind), factory, "DAZu"); }
 
-TDRefnumFactory* RefnumFactoryOf(int16_t kind) { return uint16_t(kind) < kRefnumFactories ? gRefnumFactories[kind] : nullptr; }
-TDOMIdFactory* DAZuFactoryOf(int16_t kind) { return uint16_t(kind) < kRefnumFactories ? gDAZuFactories[kind] : nullptr; }
+TDRefnumFactory* RefnumFactoryOf(RefnumKind kind) { return uint16_t(kind) < kRefnumFactories ? gRefnumFactories[kind] : nullptr; }
+TDOMIdFactory* DAZuFactoryOf(RefnumKind kind) { return uint16_t(kind) < kRefnumFactories ? gDAZuFactories[kind] : nullptr; }
 
 void RegisterRefnumFactories()
 {

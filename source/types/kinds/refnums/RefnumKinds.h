@@ -39,12 +39,12 @@ enum RefnumKind : int16_t {
 constexpr uint32_t kRefnumFactories = 40;
 
 // Null for an unknown kind.
-TDRefnumFactory* RefnumFactoryOf(int16_t kind);
-TDOMIdFactory* DAZuFactoryOf(int16_t kind);
+TDRefnumFactory* RefnumFactoryOf(RefnumKind kind);
+TDOMIdFactory* DAZuFactoryOf(RefnumKind kind);
 
 // The last registration of a kind wins.
 void RegisterRefnumFactory(uint32_t kind, TDRefnumFactory* factory);
-void RegisterDAZuFactory(int16_t kind, TDOMIdFactory* factory);
+void RegisterDAZuFactory(RefnumKind kind, TDOMIdFactory* factory);
 // The type manager's start and stop. Every kind has its line in the table of RefnumKinds.cpp.
 void RegisterRefnumFactories();
 void ClearRefnumFactories();

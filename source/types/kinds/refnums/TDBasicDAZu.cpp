@@ -2,7 +2,7 @@
 
 void TDBasicDAZuImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRBasicDAZu, TDWBasicDAZu>(this, visitor); }
 
-static bool IsBasicKind(int16_t kind)
+static bool IsBasicKind(RefnumKind kind)
 {
     switch (kind) {
     case kRefGeneric:
@@ -17,11 +17,12 @@ static bool IsBasicKind(int16_t kind)
     case kRefBlueTooth:
     case kRefVantrelFile:
         return true;
+    default: break;
     }
     return false;
 }
 
-TDRBasicDAZu::TDRBasicDAZu(int16_t kind)
+TDRBasicDAZu::TDRBasicDAZu(RefnumKind kind)
     : TDROMIdOfKind(IsBasicKind(kind) ? TDBasicDAZuImp(kind).CheckIn() : gNullDAZuImpPtr)
 {
 }

@@ -4,7 +4,7 @@
 
 class TDBasicDAZuImp : public TDOMIdImp {
 public:
-    explicit TDBasicDAZuImp(int16_t kind) : TDOMIdImp(kind) {}
+    explicit TDBasicDAZuImp(RefnumKind kind) : TDOMIdImp(kind) {}
 
     // A user-defined one without a kind of its own has that of untyped refnums.
     bool IsSameAs(const TDOMIdImp& other) const override { return TDOMIdImp::IsSameAs(other) && other.IsBasicDAZu(); }
@@ -17,7 +17,7 @@ public:
 class TDRBasicDAZu : public TDROMIdOfKind<TDROMId, &TDOMIdImp::IsBasicDAZu> {
 public:
     using TDROMIdOfKind::TDROMIdOfKind;
-    explicit TDRBasicDAZu(int16_t kind);  // null for a kind whose OM ids say more
+    explicit TDRBasicDAZu(RefnumKind kind);  // null for a kind whose OM ids say more
 };
 
 class TDWBasicDAZu : public TDWOMIdOfKind<TDWOMId, &TDOMIdImp::IsBasicDAZu> {

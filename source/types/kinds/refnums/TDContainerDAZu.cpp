@@ -70,12 +70,12 @@ uint32_t TDContainerDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t) const
     return own && others ? CmpTDImp(own.Get(), others.Get(), kCmpAnyTypedef) : kDiffClass;
 }
 
-static bool IsContainerKind(int16_t kind)
+static bool IsContainerKind(RefnumKind kind)
 {
     return kind == kRefDataLog || kind == kRefNotifier || kind == kRefQueue || kind == kRefUserEvent || kind == kRefDataValue;
 }
 
-TDRContainerDAZu::TDRContainerDAZu(int16_t kind, const TDImpPtr& element)
+TDRContainerDAZu::TDRContainerDAZu(RefnumKind kind, const TDImpPtr& element)
     : TDROMIdOfKind(IsContainerKind(kind) ? TDContainerDAZuImp(kind, element).CheckIn() : gNullDAZuImpPtr)
 {
 }

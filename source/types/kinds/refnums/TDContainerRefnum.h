@@ -17,7 +17,7 @@ public:
 
 protected:
     using TDRefnumImp::TDRefnumImp;
-    TDContainerRefnumImp(int16_t kind, const TDImpPtr& element) : TDRefnumImp(new TDContainerDAZuImp(kind, element)) {}
+    TDContainerRefnumImp(RefnumKind kind, const TDImpPtr& element) : TDRefnumImp(new TDContainerDAZuImp(kind, element)) {}
 };
 
 // In the flags of CopyDataConvert: a text for a probe, which shows what is in the container.

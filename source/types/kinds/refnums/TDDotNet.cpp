@@ -103,7 +103,7 @@ MgErr TDDotNetDAZuImp::FlattenDAZuPartsForSaving(TDDataWriter* writer) const
 static MgErr ReadShortNames(TDDataReader* reader, std::optional<DNTypeName>* name)
 {
     reader->ReadU8();
-    const uint8_t names = reader->ReadU8();
+    const OldNames names = OldNames(reader->ReadU8());
     std::string assemblyText, typeName;
     if (names & kHasAssembly)
         reader->ReadPStrAsNarrow(&assemblyText, 2);
@@ -160,7 +160,7 @@ MgErr TDDotNetRefnumImp::CopyData(const void* source, void* destination, int32_t
 
 // Factories
 
-TDOMIdImpPtr TDDotNetDAZuFactory::CreateNewInstance(int16_t, const JQContext* context)
+TDOMIdImpPtr TDDotNetDAZuFactory::CreateNewInstance(RefnumKind, const JQContext* context)
 {
     if (context)
         return new TDDotNetDAZuImp(context);

@@ -79,7 +79,7 @@ public:
 // Null, reported, without a context.
 class TDDotNetDAZuFactory final : public TDOMIdFactory {
 public:
-    TDOMIdImpPtr CreateNewInstance(int16_t kind, const JQContext* context) override;
+    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, const JQContext* context) override;
 };
 class TDDotNetRefnumFactory final : public TDRefnumFactory {
 public:

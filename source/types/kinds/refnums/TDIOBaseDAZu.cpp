@@ -17,7 +17,7 @@ static bool HasTagTDPart(uint32_t version) { return version > 0x08208003 && (ver
 
 static const TDIOBaseDAZuImp& IOBase(const TDOMIdImp& id) { return static_cast<const TDIOBaseDAZuImp&>(id); }
 
-TDIOBaseDAZuImp::TDIOBaseDAZuImp(int16_t kind, const char* className) : TDOMIdImp(kind)
+TDIOBaseDAZuImp::TDIOBaseDAZuImp(RefnumKind kind, const char* className) : TDOMIdImp(kind)
 {
     if (className)
         m_className = className;

@@ -33,7 +33,7 @@ public:
     bool IsIOBaseDAZu() const override { return true; }
 
 protected:
-    explicit TDIOBaseDAZuImp(int16_t kind, const char* className = nullptr);
+    explicit TDIOBaseDAZuImp(RefnumKind kind, const char* className = nullptr);
 
     // For the comparisons of the kinds, with the flags of DAZuCmp. Class names are compared without regard to case.
     static bool CountsTags(int32_t flags);

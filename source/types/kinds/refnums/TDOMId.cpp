@@ -59,13 +59,13 @@ MgErr TDOMIdImp::FlattenDAZuPartsForSaving(TDDataWriter* writer) const
         return kFailureErr;
     }
     const bool asQueue = m_kind == kRefDataValue && writer->GetVersion() <= kLastVersionWithoutDataValue;
-    writer->WriteI16(asQueue ? int16_t(kRefQueue) : m_kind);
+    writer->WriteI16(asQueue ? kRefQueue : m_kind);
     return kNoErr;
 }
 
 TDOMIdImpPtr ConstructEltDAZu(TDDataReader* reader)
 {
-    const int16_t kind = reader->ReadI16();
+    const auto kind = RefnumKind(reader->ReadI16());
     TDOMIdFactory* const factory = DAZuFactoryOf(kind);
     if (!factory) {
         DBG_REPORT(kDWarnInternal, "ConstructEltDAZu(): dazu kind " << kind << " is invalid.");

@@ -34,7 +34,7 @@
 
 class TDOMIdImp : public TDRefCountedHashedObj {
 public:
-    int16_t GetKind() const { return m_kind; }
+    RefnumKind GetKind() const { return m_kind; }
     bool IsCheckedIn() const { return m_flags & kTDCheckedIn; }
     TDOMIdImpPtr CheckIn() const;          // the shared equal of this. Throws std::bad_alloc.
     TDOMIdImpPtr CloneOrCheckOut() const;  // a writable copy; null when none could be made
@@ -72,11 +72,11 @@ public:
 #undef TD_OMID_PREDICATE
 
 protected:
-    explicit TDOMIdImp(int16_t kind) : m_kind(kind) {}
+    explicit TDOMIdImp(RefnumKind kind) : m_kind(kind) {}
 
 private:
     uint32_t m_flags = 0;  // as of descriptors
-    int16_t m_kind;
+    RefnumKind m_kind;
 };
 
 // Reads one from a saved descriptor; writable. Null, reported for an unknown kind, when it cannot be read.
@@ -107,7 +107,7 @@ public:
     bool IsValid() const { return m_id.IsValid(); }
     explicit operator bool() const { return IsValid(); }
     const TDOMIdImpPtr& GetDAZuImpPtr() const { return m_id; }
-    int16_t GetKind() const { return m_id ? m_id->GetKind() : 0; }
+    RefnumKind GetKind() const { return m_id ? m_id->GetKind() : kRefGeneric; }
     const JQContext* GetContext() const { return m_id ? m_id->GetContext() : nullptr; }
     int32_t Accept(ITDVisitor* visitor) const;  // whether there was something to visit
     uint32_t Compare(const TDROMId& other) const;

@@ -11,7 +11,7 @@ public:
     void SetTimeStamp(uint32_t timeStamp);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_timeStamp; }
-    int32_t GetTypeCode() const override { return kTCPolyKQ; }
+    TDTypeCode GetTypeCode() const override { return kTCPolyKQ; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDPolyKQImp(m_timeStamp); }

@@ -125,7 +125,7 @@ MgErr TDRefnumImp::ConstructTD(TDDataReader* reader)
 
 TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
 {
-    const int16_t kind = reader->ReadI16();
+    const auto kind = RefnumKind(reader->ReadI16());
     if (TDRefnumFactory* const factory = RefnumFactoryOf(kind))
         return factory->CreateNewInstance(nullptr, reader->GetContext());
     DBG_REPORT(kDWarnInternal, "ConstructEltTD(): refnum kind " << kind << " is invalid.");
@@ -143,7 +143,7 @@ uint32_t TDRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
         return kDiffConvert;
     if (other->GetTypeCode() != kTCRefnum)
         return kDiffType;
-    const int16_t mine = GetDAZuKind(), others = Refnum(*other).GetDAZuKind();
+    const RefnumKind mine = GetDAZuKind(), others = Refnum(*other).GetDAZuKind();
     if (mine == others)
         return RefnumCmpTD(&Refnum(*other), flags);
     if (IsRefnumTag() || other->IsRefnumTag())
@@ -214,7 +214,7 @@ MgErr TDRefnumImp::CopyData(const void* source, void* destination, int32_t, cons
 
 static constexpr char kPlainHex[] = "0x%x";
 
-static MgErr RefuseKind(int16_t source, int16_t destination)
+static MgErr RefuseKind(int16_t source, RefnumKind destination)
 {
     DBG_REPORT(kDWarn, "CopyDataConvert refkind=" << DbgFmtHex(destination) << ", refkindSrc=" << DbgFmtHex(source));
     return kArgErr;
@@ -224,7 +224,7 @@ MgErr TDRefnumImp::ConvertToRefnum(const TDRefnumImp& destinationTD, const void*
 {
     const int16_t from = GetDAZuKind(), to = destinationTD.GetDAZuKind();
     if (from != kRefGeneric && from != to)
-        return RefuseKind(from, to);
+        return RefuseKind(from, RefnumKind(to));
     if (IsRCRefnum() != destinationTD.IsRCRefnum())
         return RefuseConversion(this, &destinationTD, kPlainHex);
     return TDRefnumImp::CopyData(source, destination, 0, nullptr);
@@ -248,7 +248,7 @@ MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, const void* sour
 
 MgErr TDRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
 {
-    const int32_t to = destinationTD->GetTypeCode();
+    const TDTypeCode to = destinationTD->GetTypeCode();
     if (IsRefnumTag() && (to == kTCString || to == kTCTag))
         return gReferenceManagerForTDCore->CopyRsrcObjNameToStr(source, destination,
                                                                 static_cast<const TDStringBaseImp*>(destinationTD)->GetSize());
@@ -262,6 +262,7 @@ MgErr TDRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* s
     case kTCInt32:
     case kTCUInt32:
         return IsRCRefnum() ? RefuseConversion(this, destinationTD, kPlainHex) : TDRefnumImp::CopyData(source, destination, 0, nullptr);
+    default: break;
     }
     return GetDAZuKind() == kRefGeneric ? RefuseConversion(this, destinationTD) : RefuseKind(GetDAZuKind(), kRefGeneric);
 }
@@ -282,7 +283,7 @@ TDWRefnum::TDWRefnum(const TDOMIdImpPtr& daZu) : TDWOfKind(NewRefnum(daZu)) {}
 TDRRefnum::TDRRefnum(const TDROMId& daZu) : TDROfKind(TDWRefnum(daZu)) {}
 
 TDROMId TDRRefnum::GetDAZu() const { return m_td ? TDROMId(Refnum(*m_td).GetDAZu()) : TDROMId(); }
-int16_t TDRRefnum::GetDAZuKind() const { return m_td ? Refnum(*m_td).GetDAZuKind() : int16_t(kRefNone); }
+RefnumKind TDRRefnum::GetDAZuKind() const { return m_td ? Refnum(*m_td).GetDAZuKind() : kRefNone; }
 
 TDWOMId TDWRefnum::GetDAZu() const
 {

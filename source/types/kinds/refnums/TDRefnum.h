@@ -7,13 +7,13 @@
 class TDRefnumImp : public TDImp {
 public:
     const TDOMIdImpPtr& GetDAZu() const { return m_daZu; }
-    int16_t GetDAZuKind() const { return m_daZu ? m_daZu->GetKind() : int16_t(kRefNone); }
+    RefnumKind GetDAZuKind() const { return m_daZu ? m_daZu->GetKind() : kRefNone; }
     // kArgErr: of another kind than the one it has.
     virtual MgErr SetDAZu(const TDOMIdImpPtr& daZu);
     virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const { return 0; }  // CmpTD with one of the same kind
 
     uint32_t ComputeHashValue() const override;
-    int32_t GetTypeCode() const override { return kTCRefnum; }
+    TDTypeCode GetTypeCode() const override { return kTCRefnum; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -60,7 +60,7 @@ public:
     using TDROfKind::TDROfKind;
     explicit TDRRefnum(const TDROMId& daZu);  // checked in
     TDROMId GetDAZu() const;
-    int16_t GetDAZuKind() const;
+    RefnumKind GetDAZuKind() const;
 };
 
 class TDWRefnum : public TDWOfKind<TDW, &TDImp::IsRefnum> {

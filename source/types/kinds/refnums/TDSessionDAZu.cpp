@@ -30,7 +30,7 @@ uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
 
 // User-defined refnums
 
-TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(int16_t kind, const char* kindName, const char* className) : TDIOBaseDAZuImp(kind, className)
+TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(RefnumKind kind, const char* kindName, const char* className) : TDIOBaseDAZuImp(kind, className)
 {
     if (kindName)
         m_kindName = kindName;
@@ -121,12 +121,12 @@ uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags
     return tags ? tags : classes;
 }
 
-TDRUserDefinedDAZu::TDRUserDefinedDAZu(int16_t kind, const char* kindName, const char* className)
+TDRUserDefinedDAZu::TDRUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className)
     : TDROMIdOfKind(TDWUserDefinedDAZu(kind, kindName, className))
 {
 }
 
-TDWUserDefinedDAZu::TDWUserDefinedDAZu(int16_t kind, const char* kindName, const char* className)
+TDWUserDefinedDAZu::TDWUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className)
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUserDefinedDAZuImp(kind, kindName, className)))
 {
 }

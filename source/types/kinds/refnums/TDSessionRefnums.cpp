@@ -21,7 +21,7 @@ uint32_t TDIVIRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) co
 int32_t TDUserDefinedRefnumImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
                                                             MgErr& err) const
 {
-    const int32_t from = sourceTD->GetTypeCode();
+    const TDTypeCode from = sourceTD->GetTypeCode();
     if (from != kTCInt64 && from != kTCUInt64 && from != kTCPtr)
         return 0;
     const uint32_t session = from == kTCPtr ? *static_cast<const uint32_t*>(source) : uint32_t(ReadBE64(source));

@@ -6,7 +6,7 @@
 class TDSimpleRefnumImp : public TDRefnumImp {
 protected:
     using TDRefnumImp::TDRefnumImp;
-    explicit TDSimpleRefnumImp(int16_t kind) : TDRefnumImp(new TDBasicDAZuImp(kind)) {}
+    explicit TDSimpleRefnumImp(RefnumKind kind) : TDRefnumImp(new TDBasicDAZuImp(kind)) {}
 };
 
 class TDRSimpleRefnum : public TDRRefnum {

@@ -17,7 +17,7 @@ public:
     [[nodiscard]] MgErr SetUserData(const JqVariant* data);  // keeps a copy; after a failure the former data
 
     uint32_t ComputeHashValue() const override;
-    int32_t GetTypeCode() const override { return kTCTag; }
+    TDTypeCode GetTypeCode() const override { return kTCTag; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -84,7 +84,7 @@ class TDRTagBase : public TDROfKind<TDRStringBase, &TDImp::IsTag> {
 public:
     using TDROfKind::TDROfKind;
     const TDTagBaseImp* Imp() const { return static_cast<const TDTagBaseImp*>(m_td.Get()); }
-    int32_t GetTagType() const { return m_td ? Imp()->GetTagType() : 0; }
+    TDTypeCode GetTagType() const { return m_td ? TDTypeCode(Imp()->GetTagType()) : kTCVoid; }
     const JqVariant* GetUserData() const { return m_td ? Imp()->GetUserData() : nullptr; }
 };
 

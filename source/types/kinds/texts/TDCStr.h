@@ -6,7 +6,7 @@
 
 class TDCStrImp : public TDPlainWord<TDImp> {
 public:
-    int32_t GetTypeCode() const override { return kTCCStr; }
+    TDTypeCode GetTypeCode() const override { return kTCCStr; }
     TDImpPtr NewInstance() const override { return new TDCStrImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
     int32_t DataShape(ShapeType) const override { return 2; }
@@ -16,7 +16,7 @@ public:
 
 class TDPStrImp : public TDPlainWord<TDImp> {
 public:
-    int32_t GetTypeCode() const override { return kTCPStr; }
+    TDTypeCode GetTypeCode() const override { return kTCPStr; }
     TDImpPtr NewInstance() const override { return new TDPStrImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
     int32_t DataShape(ShapeType) const override { return 2; }

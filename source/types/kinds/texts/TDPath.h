@@ -7,7 +7,7 @@ class TDPathImp : public TDStringBaseImp {
 public:
     explicit TDPathImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
 
-    int32_t GetTypeCode() const override { return kTCPath; }
+    TDTypeCode GetTypeCode() const override { return kTCPath; }
     TDImpPtr NewInstance() const override { return new TDPathImp; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;

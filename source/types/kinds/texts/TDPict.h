@@ -7,7 +7,7 @@ class TDPictImp : public TDStringBaseImp {
 public:
     explicit TDPictImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
 
-    int32_t GetTypeCode() const override { return kTCPict; }
+    TDTypeCode GetTypeCode() const override { return kTCPict; }
     TDImpPtr NewInstance() const override { return new TDPictImp; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;

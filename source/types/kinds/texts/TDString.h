@@ -9,7 +9,7 @@ class TDStringImp : public TDStringBaseImp {
 public:
     explicit TDStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
 
-    int32_t GetTypeCode() const override { return kTCString; }
+    TDTypeCode GetTypeCode() const override { return kTCString; }
     TDImpPtr NewInstance() const override { return new TDStringImp; }
     // Also to a view of the string, and to the refnum of what it names.
     MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;

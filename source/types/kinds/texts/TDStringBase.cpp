@@ -182,7 +182,7 @@ MgErr TDStringBaseImp::ResetToDefaultData(void* datum) const { return StoreCopy(
 
 MgErr TDStringBaseImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
-    const int32_t from = GetTypeCode(), to = destinationTD->GetTypeCode();
+    const TDTypeCode from = GetTypeCode(), to = destinationTD->GetTypeCode();
     if (from != to && !(from == kTCString && to == kTCTag) && !(from == kTCTag && to == kTCString))
         return RefuseConversion(this, destinationTD);
     return StringBase(*destinationTD).StoreCopy(TextOf(source), destination);

@@ -11,7 +11,7 @@ class TDSubStringImp : public TDStringBaseImp {
 public:
     explicit TDSubStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
 
-    int32_t GetTypeCode() const override { return kTCSubString; }
+    TDTypeCode GetTypeCode() const override { return kTCSubString; }
     TDImpPtr NewInstance() const override { return new TDSubStringImp; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;

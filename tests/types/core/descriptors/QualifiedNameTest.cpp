@@ -118,7 +118,7 @@ TEST(QualifiedName, IsReadAsItsLibraryIsCalledToday)
         HandleOutputBuf buffer(64);
         JQDataWriter writer(&buffer, 0x10008000, GetNonSwappingEndianizer());
         ASSERT_EQ(Name(saved).Flatten(&writer), kNoErr);
-        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(1));
+        const AutoDSHandle<UHandle> bytes(buffer.GetHandle(true));
         MemInputBuf input(*bytes.Get(), DSGetHandleSize(bytes));
         JQDataReader reader(&input, 0x10008000, nullptr, GetNonSwappingEndianizer(), 0);
         reader.GetDataOptions()->renamed = std::make_shared<RenamedLibrary>(RenamedLibrary{"Old.jqlibp", "New.jqlibp"});

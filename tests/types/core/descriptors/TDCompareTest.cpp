@@ -70,7 +70,7 @@ TEST(CmpTDImp, SecondDescriptorMayDecide)
         int32_t CmpTDOverride(const TDImp* other, int32_t, uint32_t& result) const override
         {
             result |= 0x10;
-            return other->GetTypeCode() == 3;
+            return other->GetTypeCode() == kTCInt32;
         }
     };
     const TDR opinionated(new Opinionated), number = Leaf(3, "a"), other = Leaf(4, "a");

@@ -18,7 +18,7 @@ TEST(TDImp, HashAddsFlagsAndSquareOfCode)
 {
     const TDImpPtr td = new TestLeaf(3);
     EXPECT_EQ(td->GetHashValue(), 9u);
-    td->SetMarkBit(1);
+    td->SetMarkBit(true);
     EXPECT_EQ(td->GetHashValue(), 17u);
     EXPECT_EQ(CheckedIn(td)->GetHashValue(), 17u);
 }
@@ -35,9 +35,9 @@ TEST(TDImp, WritableHashIsComputedAnew)
     };
     const TDImpPtr a = new Wrapper(leaf), b = new Wrapper(new TestLeaf(3));
     EXPECT_EQ(a->GetHashValue(), b->GetHashValue());
-    leaf->SetMarkBit(1);
+    leaf->SetMarkBit(true);
     EXPECT_NE(a->GetHashValue(), b->GetHashValue());
-    leaf->SetMarkBit(0);
+    leaf->SetMarkBit(false);
     EXPECT_TRUE(a->IsSameAs(*b));
 }
 
@@ -48,9 +48,9 @@ TEST(TDImp, SameContentIsSame)
     EXPECT_TRUE(td->IsSameAs(*CheckedIn(other)));
     EXPECT_FALSE(td->IsSameAs(TestLeaf(4)));
 
-    other->SetMarkBit(1);
+    other->SetMarkBit(true);
     EXPECT_FALSE(td->IsSameAs(*other));
-    other->SetMarkBit(0);
+    other->SetMarkBit(false);
     ASSERT_EQ(other->SetName("a"), kNoErr);
     EXPECT_FALSE(td->IsSameAs(*other));
     ASSERT_EQ(td->SetName("b"), kNoErr);
@@ -65,7 +65,7 @@ TEST(TDImp, CloneIsWritableAndOwnsItsLabel)
 {
     const TDImpPtr td = new TestLeaf(3);
     ASSERT_EQ(td->SetName("gain"), kNoErr);
-    td->SetMarkBit(1);
+    td->SetMarkBit(true);
     const TDImpPtr shared = CheckedIn(td);
     ASSERT_TRUE(shared->IsCheckedIn());
 
@@ -132,7 +132,7 @@ TEST(TDImp, AlignsToItsSizeUpToTheLimit)
         int32_t GetCurrentSpecialClusterRules() const override { return 0; }
         int32_t GetPtrSize() const override { return 4; }
         QuadChar GetCodeID() const override { return 0; }
-        int32_t GetNumSize(int32_t) const override { return 4; }
+        int32_t GetNumSize(TDTypeCode) const override { return 4; }
     } target;
     struct {
         int32_t size, limit, offset, expected;

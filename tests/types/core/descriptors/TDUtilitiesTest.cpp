@@ -135,7 +135,7 @@ TEST(TDHash, RotatesEachCharacterIn)
 TEST(MakeDefault, RefusesCodesWithoutOne)
 {
     DebugLines lines;
-    EXPECT_FALSE(MakeDefault(0x20));
+    EXPECT_FALSE(MakeDefault(kTCBooleanU16));
     EXPECT_FALSE(MakeDefault(0x110));
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "MakeDefault for type 0x00000020 not supported yet"},
                                                     {kDWarn, "MakeDefault for type 0x00000100 not supported yet"}}));

@@ -6,7 +6,7 @@
 class TestLeaf : public TDImp {
 public:
     explicit TestLeaf(int32_t code, int32_t size = 4) : m_code(code), m_size(size) {}
-    int32_t GetTypeCode() const override { return m_code; }
+    TDTypeCode GetTypeCode() const override { return TDTypeCode(m_code); }
     TDImpPtr NewInstance() const override { return new TestLeaf(m_code, m_size); }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return m_size; }
     bool IsFunction() const override { return m_code == kTCFunction; }

@@ -23,7 +23,7 @@ class TDFlatten : public testing::Test {
 // A writable copy of the built-in type.
 static TDImpPtr Leaf(int32_t code, const char* label = nullptr, uint32_t flags = 0)
 {
-    const TDImpPtr td = MakeDefault(code)->CloneOrCheckOut();
+    const TDImpPtr td = MakeDefault(TDTypeCode(code))->CloneOrCheckOut();
     td->SetFlags(flags);
     EXPECT_EQ(td->SetName(label), kNoErr);
     return td;

@@ -73,7 +73,7 @@ private:
         case 3:
         case 4: return Cluster(others);
         }
-        return TDR(MakeDefault(kCodes[Below(std::size(kCodes))])).CloneOrCheckOut();
+        return TDR(MakeDefault(TDTypeCode(kCodes[Below(std::size(kCodes))]))).CloneOrCheckOut();
     }
 
     TDW Refnum(const TDR& other)

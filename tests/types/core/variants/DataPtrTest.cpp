@@ -17,7 +17,7 @@ class DataPtrs : public testing::Test {
 // Holds a time stamp, as the kind for them does.
 class Time : public TDImp {
 public:
-    int32_t GetTypeCode() const override { return kTCMeasureData; }
+    TDTypeCode GetTypeCode() const override { return kTCMeasureData; }
     TDImpPtr NewInstance() const override { return new Time; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return sizeof(ATime128); }
     bool IsTimestamp() const override { return true; }

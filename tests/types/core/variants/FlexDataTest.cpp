@@ -64,7 +64,7 @@ TEST_P(FlexForm, GoesOutAndComesBack)
     TDR read;
     TestDatum back(type);
     void* place = back.Data();
-    ASSERT_EQ(UnFlattenFromKQFlexData(&read, &place, {reinterpret_cast<const uint8_t*>(packet.data()), int32_t(packet.size())}, 0, nullptr), kNoErr);
+    ASSERT_EQ(UnFlattenFromKQFlexData(&read, &place, {reinterpret_cast<const uint8_t*>(packet.data()), int32_t(packet.size())}, kFlexReadAll, nullptr), kNoErr);
     EXPECT_EQ(back.Digits(), c.datum);
     EXPECT_EQ(read.CmpTD(type, 0), 0u);
 }
@@ -77,7 +77,7 @@ TEST(FlexData, KeepsWhatItCanOfWideText)
     TDR read;
     TestDatum text(GetStringTD());
     void* place = text.Data();
-    ASSERT_EQ(UnFlattenFromKQFlexData(&read, &place, {packet, int32_t(sizeof packet)}, 0, nullptr), kNoErr);
+    ASSERT_EQ(UnFlattenFromKQFlexData(&read, &place, {packet, int32_t(sizeof packet)}, kFlexReadAll, nullptr), kNoErr);
     EXPECT_EQ(text.Digits(), "00000003613F62");
 }
 

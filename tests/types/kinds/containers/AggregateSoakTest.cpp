@@ -88,7 +88,7 @@ private:
     TDR Measured()
     {
         static constexpr int16_t kFlavors[] = {kTimestamp, kDigitalTable, kDigitalWaveform, kExpressDynamic, kInt16Waveform, kOldFloat64Waveform};
-        return TDR(NewMeasureDataTD(kFlavors[Below(std::size(kFlavors))])->CheckIn());
+        return TDR(NewMeasureDataTD(MeasureDataFlavor(kFlavors[Below(std::size(kFlavors))]))->CheckIn());
     }
 
     TDR Array(int32_t depth)

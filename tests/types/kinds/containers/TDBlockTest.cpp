@@ -22,7 +22,7 @@ struct Target : ITargetPlatformAlignment {
     int32_t GetCurrentSpecialClusterRules() const override { return rules; }
     int32_t GetPtrSize() const override { return 4; }
     QuadChar GetCodeID() const override { return 0; }
-    int32_t GetNumSize(int32_t) const override { return 0; }
+    int32_t GetNumSize(TDTypeCode) const override { return 0; }
     int32_t largest, rules;
 };
 }  // namespace
@@ -170,7 +170,7 @@ TEST(TDRepeatedBlock, WithoutElementsHasNoData)
                           Repeated(0x40000001, GetiL())}) {  // more than there is memory for
         uint8_t datum = 9, copy = 8;
         EXPECT_EQ(td.DataSize(), 0);
-        EXPECT_EQ(td.InflateDefData(&datum, 0, 1), kNoErr);
+        EXPECT_EQ(td.InflateDefData(&datum, 0, true), kNoErr);
         EXPECT_EQ(td.CopyData(&datum, &copy, nullptr, 0), kNoErr);
         EXPECT_EQ(FlatData(td, &datum, 1), "");
         EXPECT_EQ(ReadFlatData(td, "01", &datum, 1), kNoErr);

@@ -275,7 +275,7 @@ TEST(TDCluster, KnowsWellKnownClusters)
     EXPECT_EQ(ClusterOf({GetiB()}).DefinedType(1), 1);
     EXPECT_FALSE(ClusterOf({GetiB()}).IsSemiGeneric());
     TDWInt8 generic(nullptr);
-    generic.SetGenericness(1);
+    generic.SetGenericness(true);
     EXPECT_TRUE(ClusterOf({ClusterOf({generic.View()})}).IsSemiGeneric());
 }
 

@@ -83,7 +83,7 @@ TEST(TDFunction, HasTerminalsWithFlags)
     EXPECT_EQ(VisitedKind::Of(td), "Function");
     EXPECT_EQ(TDRFunction(td.CloneOrCheckOut()), td);
     EXPECT_EQ(SomeFunction().AddThrall(1, 255), kArgErr);
-    EXPECT_EQ(SomeFunction().SetTerminalFlags(0, 3), kArgErr);
+    EXPECT_EQ(SomeFunction().SetTerminalFlags(kTerminalPlain, 3), kArgErr);
     EXPECT_FALSE(TDRFunction(GetiL()).IsInputTerminal(0));
 }
 
@@ -101,11 +101,11 @@ TEST(TDFunction, ComparesWhatCallersNotice)
         uint32_t result;
     } cases[] = {
         {td, 0, 0},
-        {changed([](TDWFunction& f) { f.SetFunctionFlags(0); }), 0, 0x2000},
-        {changed([](TDWFunction& f) { f.SetFunctionFlags(0); }), 0x20, 0},
-        {changed([](TDWFunction& f) { (void)f.SetTerminalFlags(0, 1); }), 0, 0x2000},
-        {changed([](TDWFunction& f) { (void)f.SetTerminalFlags(0, 1); }), 0x20, 0},
-        {changed([](TDWFunction& f) { (void)f.SetTerminalFlags(0, 0); }), 0x20, 0x2000},
+        {changed([](TDWFunction& f) { f.SetFunctionFlags(kFunctionPlain); }), 0, 0x2000},
+        {changed([](TDWFunction& f) { f.SetFunctionFlags(kFunctionPlain); }), 0x20, 0},
+        {changed([](TDWFunction& f) { (void)f.SetTerminalFlags(kTerminalPlain, 1); }), 0, 0x2000},
+        {changed([](TDWFunction& f) { (void)f.SetTerminalFlags(kTerminalPlain, 1); }), 0x20, 0},
+        {changed([](TDWFunction& f) { (void)f.SetTerminalFlags(kTerminalPlain, 0); }), 0x20, 0x2000},
         {changed([](TDWFunction& f) { f.SetConPanePattern(1); }), 0x20, 0x2000},
         {changed([](TDWFunction& f) { (void)f.AddThrall(2, 1); }), 0, 0x2000},
         {changed([](TDWFunction& f) { (void)f.AddThrall(2, 1); }), 0x20000000, 0},
@@ -123,7 +123,7 @@ TEST(TDFunction, HasNoData)
 {
     DebugLines lines;
     int32_t datum = 0;
-    EXPECT_EQ(GetFctnTD().InflateDefData(&datum, 0, 0), kArgErr);
+    EXPECT_EQ(GetFctnTD().InflateDefData(&datum, 0, false), kArgErr);
     EXPECT_EQ(GetFctnTD().CopyData(&datum, &datum, nullptr, 0), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "InflateDefData makes no sense on a function TD!"},
                                                     {kDWarn, "CopyData makes no sense on a function TD!"}}));

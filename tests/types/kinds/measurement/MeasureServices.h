@@ -11,25 +11,25 @@ public:
     MeasureServices() { SetMDTManagerForTDCore(this); }
     ~MeasureServices() { SetMDTManagerForTDCore(nullptr); }
 
-    IMDTBase* ToMDT(int16_t flavor) override
+    IMDTBase* ToMDT(MeasureDataFlavor flavor) override
     {
         m_flavor = flavor;
         return this;
     }
     MgErr InflateDefMeasureData(void* datum, int32_t keep) override { return ElementOf(m_flavor).InflateDefData(datum, keep, true); }
-    MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t from, int16_t to, int32_t flags) override
+    MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, int32_t flags) override
     {
         if (from == to)
             return ElementOf(from).CopyData(source, destination, nullptr, flags);
         return Note(from, to);
     }
-    MgErr CopyConvertDynamicData(const void*, void*, int16_t from, int16_t to, int32_t) override { return Note(from, to); }
-    TDR GetMeasureFlavoredTDR(int16_t flavor) override { return TDR(NewMeasureDataTD(flavor)->CheckIn()); }
+    MgErr CopyConvertDynamicData(const void*, void*, MeasureDataFlavor from, MeasureDataFlavor to, int32_t) override { return Note(from, to); }
+    TDR GetMeasureFlavoredTDR(MeasureDataFlavor flavor) override { return TDR(NewMeasureDataTD(flavor)->CheckIn()); }
 
     std::pair<int16_t, int16_t> asked;  // the flavors of the last conversion
 
 private:
-    static TDRCluster ElementOf(int16_t flavor) { return TDRMeasureData(NewMeasureDataTD(flavor)).GetMDTElement(); }
+    static TDRCluster ElementOf(int16_t flavor) { return TDRMeasureData(NewMeasureDataTD(MeasureDataFlavor(flavor))).GetMDTElement(); }
     MgErr Note(int16_t from, int16_t to)
     {
         asked = {from, to};

@@ -272,10 +272,10 @@ TEST(TDMeasureData, AsksTheServicesForOtherConversions)
             EXPECT_EQ(c.from.CopyDataConvert(c.to, from, to, 0), c.asked.first ? kNoErr : kArgErr);
             EXPECT_EQ(services.asked, c.asked);
         }
-        EXPECT_EQ(TDRMeasureData(dynamic).ToMDT(), services.ToMDT(9));
+        EXPECT_EQ(TDRMeasureData(dynamic).ToMDT(), services.ToMDT(kExpressDynamic));
     }
     lines.Take();
-    EXPECT_EQ(dynamic.InflateDefData(to, 0, 1), kFailureErr);
+    EXPECT_EQ(dynamic.InflateDefData(to, 0, true), kFailureErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDAbort, "MDTManager not initialized"}}));
     EXPECT_FALSE(TDRMeasureData(dynamic).ToMDT());
 }

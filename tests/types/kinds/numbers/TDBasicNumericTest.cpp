@@ -292,7 +292,7 @@ TEST(TDBasicNumeric, OldEventTypesAreRenumbered)
 TEST(TDBasicNumeric, OnlyNumbersCanBeConvertedTo)
 {
     struct Text : TDImp {
-        int32_t GetTypeCode() const override { return kTCString; }
+        TDTypeCode GetTypeCode() const override { return kTCString; }
         TDImpPtr NewInstance() const override { return nullptr; }
         int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
     };
@@ -360,7 +360,7 @@ TEST(TDBasicNumeric, TellsHowTypesDiffer)
 {
     const StartedTypes types;
     struct Refnum : TDImp {
-        int32_t GetTypeCode() const override { return kTCRefnum; }
+        TDTypeCode GetTypeCode() const override { return kTCRefnum; }
         TDImpPtr NewInstance() const override { return nullptr; }
         int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
     };

@@ -82,11 +82,11 @@ TEST(TDBoolean, MutatesWithItsLabel)
 {
     TDW td = TDWBoolean("on");
     td.SetTypedef(TDRTypedef(TDTypedefImpPtr(new TDTypedefImp(0))));
-    EXPECT_EQ(MutateBooleanTDR(td, 0), 0);
-    EXPECT_EQ(MutateBooleanTDR(td, 1), 1);
+    EXPECT_EQ(MutateBooleanTDR(td, false), 0);
+    EXPECT_EQ(MutateBooleanTDR(td, true), 1);
     EXPECT_EQ(td.CheckIn(), TDRBooleanU16("on"));
-    EXPECT_EQ(MutateBooleanTDR(td, 1), 0);
-    EXPECT_EQ(MutateBooleanTDR(td, 0), 1);
+    EXPECT_EQ(MutateBooleanTDR(td, true), 0);
+    EXPECT_EQ(MutateBooleanTDR(td, false), 1);
     EXPECT_EQ(td.CheckIn(), TDRBoolean("on"));
 }
 

@@ -275,7 +275,7 @@ TEST(TDFixedPoint, ConvertsToNumbersRoundedAndSaturated)
 
     DebugLines lines;
     struct Text : TDImp {
-        int32_t GetTypeCode() const override { return kTCString; }
+        TDTypeCode GetTypeCode() const override { return kTCString; }
         TDImpPtr NewInstance() const override { return nullptr; }
         int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
     };

@@ -7,7 +7,7 @@
 namespace {
 class Session : public TDIOBaseDAZuImp {
 public:
-    explicit Session(const char* className = nullptr, int16_t kind = kRefVisa) : TDIOBaseDAZuImp(kind, className) {}
+    explicit Session(const char* className = nullptr, int16_t kind = kRefVisa) : TDIOBaseDAZuImp(RefnumKind(kind), className) {}
     TDOMIdImpPtr NewInstance() const override { return new Session(GetIOClassName(), GetKind()); }
     void Accept(ITDVisitor*) override {}
     bool IsUserDefinedDAZu() const override { return GetKind() == kRefUserDefinedTag; }

@@ -96,10 +96,10 @@ TEST(RefnumKinds, LastRegistrationCounts)
     RegisterRefnumFactory(5, &gTCPNetConnRefnumFactory);
     RegisterRefnumFactory(5, &other);
     RegisterRefnumFactory(40, &other);
-    EXPECT_EQ(RefnumFactoryOf(5), &other);
-    RegisterDAZuFactory(39, &gBasicDAZuFactory);
-    RegisterDAZuFactory(39, &gBasicDAZuFactory);
-    RegisterDAZuFactory(-1, &gBasicDAZuFactory);
+    EXPECT_EQ(RefnumFactoryOf(kRefTCPNetConn), &other);
+    RegisterDAZuFactory(RefnumKind(39), &gBasicDAZuFactory);
+    RegisterDAZuFactory(RefnumKind(39), &gBasicDAZuFactory);
+    RegisterDAZuFactory(RefnumKind(-1), &gBasicDAZuFactory);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "Reregistering a refnum factory"},
                                                     {kDWarn, "Registering an invalid refnum factory"},
                                                     {kDWarn, "Reregistering a DAZu factory"},
