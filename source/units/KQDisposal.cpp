@@ -13,7 +13,6 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkObj.h"
-#include "loading/LoadInstrumentSource.h"
 #include "types/core/UnusedTypes.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/clones/ClonePool.h"
@@ -22,6 +21,7 @@
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
 #include "units/KQReservation.h"
+#include "units/LoadInstrumentSource.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 

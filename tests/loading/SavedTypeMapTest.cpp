@@ -1,5 +1,5 @@
 #include "loading/SavedTypeMap.h"
-#include "loading/MemResFile.h"
+#include "support/MemResFile.h"
 #include "loading/SmallestUnit.h"
 #include "loading/TypeListResources.h"
 #include "types/core/CallTypeMap.h"

@@ -1,6 +1,6 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
-#include "loading/MemResFile.h"
+#include "support/MemResFile.h"
 #include "loading/SmallestUnit.h"
 #include "support/Places.h"
 #include "support/TempRoot.h"

@@ -1,7 +1,7 @@
 #include "net/MachineAliases.h"
 #include "context/ContextTesting.h"
 #include "core/JQExcept.h"
-#include "loading/MemResFile.h"
+#include "support/MemResFile.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 
