@@ -1,5 +1,5 @@
-#include "units/instances/InstanceNames.h"
 #include "support/MemResFile.h"
+#include "units/instances/InstanceNames.h"
 #include "units/instances/InstanceKQTable.h"
 #include "units/LoadInstrumentSource.h"
 #include "units/UnitsFixture.h"
