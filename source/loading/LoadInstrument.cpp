@@ -349,7 +349,7 @@ LoadError UnitLoad::PrepareRun()
             (void)CodeSetExecSystemMsg(data);
             (void)CodeConstantMsg(data);
             if (IKQExecutionState* const execution = ExecUnits().GetKQExecutionInterface(m_unit))
-                execution->SetDSFPHeapStatus(false, false);
+                execution->SetDSFPHeapStatus(false, Recording::kOff);
             (void)CodeLoadMsg(data);
         }
     } else {

@@ -89,7 +89,7 @@ static MgErr Reserve(KQRef* ref)
         return err;
     if (!GetKQReservationInterface()->HasMemory())
         return kMemErr;
-    Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, false, 0);
+    Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, kClearedForCalls);
     if (const MgErr err = ChooseDataSpace(ref))
         return err;
     ReserveDS(ref->targetDS, true);
