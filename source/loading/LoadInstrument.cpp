@@ -309,7 +309,7 @@ static bool IsNamed(const LinkRef& call, LinkObj* unit)
 // What its code calls is bound by the list of its units. One that is only in the list of its data would never come.
 LoadError UnitLoad::CheckCalls()
 {
-    LinkObj* const data = m_unit->m_linkObj && m_unit->m_execution.dataBlock ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
+    LinkObj* const data = m_unit->m_linkObj ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
     if (!data)
         return LoadError::kSuccess;
     for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next()) {

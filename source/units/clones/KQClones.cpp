@@ -3,7 +3,6 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
-#include "linker/graph/LinkTable.h"
 #include "units/clones/ParallelDS.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQLinkObj.h"
@@ -41,7 +40,7 @@ static void CopyTexts(Gexon* original, Gexon* clone)
 static DSLinkObj* LinkObjOf(DataSpace* dataSpace)
 {
     const Gexon* const unit = dataSpace->Header()->unit;
-    return unit && unit->m_linkObj ? static_cast<DSLinkObj*>(FindDSLinkObjForKQ(dataSpace)) : nullptr;
+    return unit && unit->m_linkObj ? FindDSLinkObjForKQ(dataSpace) : nullptr;
 }
 
 // Clients and hosts may have set them since the unit was loaded.

@@ -160,7 +160,7 @@ MgErr Reasons::AddFor(Gexon* unit)
 {
     if (unit->m_execution.GetKQExecState() != kKQBad || !m_seen.insert(unit).second)
         return kNoErr;
-    LinkObj* const dataSpace = unit->m_execution.dataBlock ? FindDSLinkObjForKQ(unit->m_execution.dataBlock) : nullptr;
+    LinkObj* const dataSpace = FindDSLinkObjForKQ(unit->m_execution.dataBlock);
     if (!unit->m_linkObj || !dataSpace) {
         DBG_REPORT(kDWarnInternal, "Loaded KQ " << unit << " doesn't have a LinkObj?");
         return kFailureErr;

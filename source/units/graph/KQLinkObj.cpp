@@ -22,9 +22,8 @@ KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) :
     if (unit->m_deferLibraryCheck)
         SetFlags(kObjRecalcPending);
     unit->m_linkObj = this;
-    if (unit->m_execution.dataBlock)
-        if (LinkObj* const alias = FindDSLinkObjForKQ(unit->m_execution.dataBlock))
-            InsertAlias(static_cast<AliasLinkObj*>(alias));
+    if (DSLinkObj* const alias = FindDSLinkObjForKQ(unit->m_execution.dataBlock))
+        InsertAlias(alias);
 }
 
 KQLinkObj::~KQLinkObj() { m_unit->m_linkObj = nullptr; }

@@ -5,7 +5,7 @@
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQToKQBaseLinkRef.h"
 
-LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return dataSpace ? FindDSLinkObjForKQ(dataSpace) : nullptr; }
+LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return FindDSLinkObjForKQ(dataSpace); }
 LinkObj* KQLinkerCallbacks::GetLinkObj(Gexon* unit) { return unit->m_linkObj; }
 Gexon* KQLinkerCallbacks::GetKQForLinkObj(const LinkObj* object) { return GetKQFromLinkObj(object); }
 Gexon* KQLinkerCallbacks::GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object)
