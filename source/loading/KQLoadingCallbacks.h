@@ -2,7 +2,7 @@
 #pragma once
 #include "units/graph/KQLinkerCallbacks.h"
 
-class KQLoadingCallbacks final : public KQLinkerCallbacks {
+class KQLoadingCallbacks : public KQLinkerCallbacks {
 public:
     LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef* reference) override;
 };
