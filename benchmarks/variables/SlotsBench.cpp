@@ -1,10 +1,10 @@
 // A unit with 10,000 places that use one variable is bound to it.
-#include "links/units/DSLinkObj.h"
-#include "links/units/LinkedUnits.h"
 #include "variables/StartedVariables.h"
 #include "exec/dataspace/DataSpace.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "types/kinds/numbers/TDBoolean.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/LinkedUnits.h"
 #include "units/KQDataSpace.h"
 #include "variables/links/DSToVariableLinkRef.h"
 #include <benchmark/benchmark.h>

@@ -4,8 +4,10 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 #include "files/resources/ResourceManager.h"
+#include <memory>
 
 class LoadInstrumentSource;
+struct RenamedLibrary;
 
 // One file of an archive, as the archive's directory holds it; its name lies behind it.
 struct ADEntry {
@@ -32,6 +34,9 @@ public:
         return kNotFoundErr;
     }
     virtual const ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name) { return nullptr; }  // null: none
+    // What readers of types and data in a unit's or class's file need; null: it lies in no library that was renamed. Throws what opening
+    // one met.
+    virtual std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member) { return nullptr; }
 };
 
 // Keeps container files open while a load runs.

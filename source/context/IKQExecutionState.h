@@ -24,6 +24,9 @@ enum KQExecState : uint32_t {
 };
 FLAGS(KQExecState)
 
+// Whether a clone keeps the values that its code writes while nobody sees its panel, too. Others know that by themselves.
+enum class Recording : bool { kOff, kOn };
+
 // What people want to know of such a state. Only who changes it (KQExecutionInterface) looks at its bits.
 constexpr bool HasOwnRun(KQExecState state) { return state == kKQActive || state == kKQActiveReserved || state == kKQActiveReservedRunning; }
 // No run of its own: one may begin. A reentrant unit's callers have clones.
@@ -83,7 +86,7 @@ public:
     virtual void SetKQSuspended() = 0;
     // 0 when the run has been queued; else nothing runs, and the unit's state is what it was.
     [[nodiscard]] virtual MgErr Go() = 0;
-    virtual void SetDSFPHeapStatus(bool panelPresent, bool record) = 0;
+    virtual void SetDSFPHeapStatus(bool panelPresent, Recording recording) = 0;
     virtual void FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear) = 0;
     virtual void SetDSWindowStatus(bool open) = 0;
     virtual void OpValueUpdate(int32_t element, int32_t value) = 0;

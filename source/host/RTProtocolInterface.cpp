@@ -17,10 +17,10 @@
 #include "host/RTEmbExecBehavior.h"
 #include "host/notices/StatechartDebug.h"
 #include "host/notices/TargetErrorLog.h"
-#include "links/units/DownLoadableLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "services/probes/AfterProbes.h"
 #include "units/Gexon.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include <algorithm>
 
 TargetExecBehavior* RTProtocolInterface::CreateRTEmbExecBehavior() { return new RTEmbExecBehavior; }

@@ -5,7 +5,7 @@
 #include "core/digests/Digest.h"
 #include "libraries/LibraryFolder.h"
 #include "linker/saved/SaveInfo.h"
-#include "links/units/DownLoadableLinkObj.h"
+#include "units/graph/DownLoadableLinkObj.h"
 
 class LibraryDataItem;
 

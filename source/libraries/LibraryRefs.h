@@ -4,7 +4,7 @@
 #pragma once
 #include "linker/graph/LinkKinds.h"
 #include "linker/saved/LinkRefKinds.h"
-#include "links/units/KQLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 
 class JQLibrary;
 class LibraryDocItem;

@@ -6,8 +6,8 @@
 #include "links/dataspace/SavedPlaces.h"
 #include "links/external/DSToExtFuncLinkRef.h"
 #include "links/external/NodeLinkRefs.h"
-#include "links/units/KQToKQLinkRef.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "units/instances/InstanceKQToOwnerKQRef.h"
 
 // -- References of data spaces

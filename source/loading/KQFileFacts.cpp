@@ -17,6 +17,7 @@
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 #include "units/instances/InstanceNames.h"
+#include "units/OptionsToRead.h"
 #include <cstring>
 
 bool IsKQTemplateFileName(const PathRef& path)

@@ -11,12 +11,12 @@
 #include "loading/KQFileVersion.h"
 #include "loading/LoadSteps.h"
 #include "loading/SavedTypeMap.h"
-#include "loading/TypeListResources.h"
 #include "text/streams/OutputBuf.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/variants/DataDepth.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "units/KQImports.h"
+#include "units/OptionsToRead.h"
 #include <utility>
 
 namespace {

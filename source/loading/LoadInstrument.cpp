@@ -20,9 +20,6 @@
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/LinkerImports.h"
-#include "links/dataspace/DSToDSLinkRef.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQLinkObj.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFileVersion.h"
@@ -35,9 +32,12 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
+#include "units/OptionsToRead.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
 #include <optional>
@@ -309,10 +309,10 @@ static bool IsNamed(const LinkRef& call, LinkObj* unit)
 // What its code calls is bound by the list of its units. One that is only in the list of its data would never come.
 LoadError UnitLoad::CheckCalls()
 {
-    LinkObj* const data = m_unit->m_linkObj && m_unit->m_execution.dataBlock ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
+    LinkObj* const data = m_unit->m_linkObj ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
     if (!data)
         return LoadError::kSuccess;
-    for (LinkRefIterator refs(data->GetRefs(), DSToDSLinkRef::kType); refs.More(); refs.Next()) {
+    for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next()) {
         const LinkRef* const call = refs.Current();
         if (!call->GetRefee() && !IsNamed(*call, m_unit->m_linkObj)) {
             m_misfit = "its code calls " + call->Identity().GetDelimitedName() + ", which it doesn't name";
@@ -349,7 +349,7 @@ LoadError UnitLoad::PrepareRun()
             (void)CodeSetExecSystemMsg(data);
             (void)CodeConstantMsg(data);
             if (IKQExecutionState* const execution = ExecUnits().GetKQExecutionInterface(m_unit))
-                execution->SetDSFPHeapStatus(false, false);
+                execution->SetDSFPHeapStatus(false, Recording::kOff);
             (void)CodeLoadMsg(data);
         }
     } else {

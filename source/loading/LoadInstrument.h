@@ -1,6 +1,6 @@
 // Makes one program unit out of its file, with everything that it refers to.
 #pragma once
-#include "loading/LoadInstrumentSource.h"
+#include "units/LoadInstrumentSource.h"
 
 class LoadState;
 

@@ -1,11 +1,7 @@
-#include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
-#include "linker/graph/LinkRef.h"
-#include "links/external/DSToExtFuncLinkRef.h"
-#include "links/units/KQToKQBaseLinkRef.h"
+#include "linker/graph/LinkObj.h"
 #include "loading/LoadSteps.h"
-
-constexpr QuadChar kBaseRefs = kLinkBaseType, kExternalFunctionRefs = DSToExtFuncLinkRef::kType;
+#include "units/graph/BadRefs.h"
 
 // Bad references count only when all are there.
 namespace {
@@ -19,20 +15,6 @@ private:
 };
 }  // namespace
 
-static void MarkBadRefs(Gexon* unit)
-{
-    MarkBadKQRefs(unit, unit->m_linkObj, kBaseRefs);
-    MarkBadKQRefs(unit, Component<IKQLinkerCallbacks>::Get().GetLinkObj(unit->m_execution.dataBlock), kExternalFunctionRefs);
-}
-
-static bool IsOnIllegalCircle(LinkObj* object)
-{
-    for (LinkRefIterator refs(object->GetRefs(), KQToXLinkRef::kType); refs.More(); refs.Next())
-        if (static_cast<KQToXLinkRef*>(refs.Current())->ClosesIllegalCircle())
-            return true;
-    return false;
-}
-
 MgErr LoadKQRefs(Gexon* unit, LoadState* load)
 {
     LinkObj* const object = unit->m_linkObj;
@@ -44,31 +26,6 @@ MgErr LoadKQRefs(Gexon* unit, LoadState* load)
     }
     MarkBadRefs(unit);
     return object->RecalculateGoodBadState();
-}
-
-void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType)
-{
-    if (!object || unit->m_flags5 & kKQLoadingRefs || unit->m_persistFlags1 & kKQBadSubKQLink)
-        return;
-    for (LinkRefIterator refs(object->GetRefs(), refType); refs.More(); refs.Next())
-        if (refs.Current()->PatchStatusBad()) {
-            unit->m_persistFlags1 |= kKQBadSubKQLink;
-            return;
-        }
-}
-
-void RecheckKQBaseRefs(Gexon* unit, bool quiet)
-{
-    auto* const object = static_cast<KQLinkObj*>(unit->m_linkObj);
-    if (!object || unit->m_flags5 & kKQLoadingRefs || object->IsOutdated())
-        return;
-    const KQPersistFlags1 before = unit->m_persistFlags1;
-    unit->m_persistFlags1 &= ~kKQBadSubKQLink;
-    MarkBadRefs(unit);
-    if (before & kKQBadSubKQLink && !(unit->m_persistFlags1 & kKQBadSubKQLink) && IsOnIllegalCircle(object))
-        unit->m_persistFlags1 |= kKQBadSubKQLink;
-    if (!quiet && unit->m_persistFlags1 != before)
-        (void)object->TestIfSelfChangedGoodBadState(nullptr);
 }
 
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const std::string& why)

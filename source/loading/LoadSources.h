@@ -1,6 +1,6 @@
 // Makes the sources that units are loaded from. Each answers an error, or stores a source that its receiver closes.
 #pragma once
-#include "loading/LoadInstrumentSource.h"
+#include "units/LoadInstrumentSource.h"
 
 class KQRF;
 class QualifiedName;

@@ -3,8 +3,8 @@
 #pragma once
 #include "linker/graph/LoadState.h"
 #include "loading/LoadError.h"
-#include "loading/LoadInstrumentSource.h"
 #include "units/Gexon.h"
+#include "units/LoadInstrumentSource.h"
 
 // -- The unit itself (LoadHeader.cpp)
 
@@ -28,8 +28,6 @@ bool KQLoadStateIs(const Gexon* unit, QuadChar platform);  // its code is there,
 // -- What it refers to (LoadRefs.cpp)
 
 [[nodiscard]] MgErr LoadKQRefs(Gexon* unit, LoadState* load);
-void MarkBadKQRefs(Gexon* unit, LinkObj* object, QuadChar refType);
-void RecheckKQBaseRefs(Gexon* unit, bool quiet);  // later, when a reference was bound
 
 // Says on the debug stream, and to the log, what could not be loaded and why.
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const std::string& why);

@@ -9,7 +9,6 @@
 #include "exec/cleanup/CleanupTable.h"
 #include "files/paths/PathFunctions.h"
 #include "components/PostWork.h"
-#include "links/units/BrokenReasons.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/BoundApp.h"
 #include "loading/containers/Containers.h"
@@ -18,6 +17,7 @@
 #include "loading/LoadProgress.h"
 #include "loading/TypeResources.h"
 #include "text/strings/StringUtils.h"
+#include "units/graph/BrokenReasons.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
 #include <optional>

@@ -21,11 +21,11 @@ static MgErr ReadMap(int32_t resFile, int32_t resID, const JQDataOptions& option
     if (resource.Error())
         return resource.Error();
     if (options.version <= kLastPlain)
-        return ReadSavedTypes(options, resource.Data(), resource.Size(), entries, true, false, nullptr);
+        return ReadSavedTypes(options, resource.Data(), resource.Size(), entries, {.withExtras = true});
     UnpackedBlock plain;
     if (const MgErr err = plain.Unpack(resource.Data(), resource.Size()))
         return err;
-    return ReadSavedTypes(options, plain.Data(), plain.Size(), entries, true, false, nullptr);
+    return ReadSavedTypes(options, plain.Data(), plain.Size(), entries, {.withExtras = true});
 }
 
 static MgErr RepairHeader(TDR& header, int32_t* headerRepaired)

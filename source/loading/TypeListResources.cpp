@@ -2,21 +2,14 @@
 #include "core/DebugStream.h"
 #include "files/resources/ResourceBytes.h"
 #include "linker/graph/LinkIdentity.h"
-#include "loading/LoadInstrumentSource.h"
-#include "loading/containers/PackedLibraryAccess.h"
 #include "loading/containers/PackedLibraryFile.h"
 #include "text/streams/ZUncompress.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/saved/TMTypeList.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataOptions.h"
-
-JQDataOptions OptionsToRead(const LinkIdentity& unit, uint32_t version, TMTypeList* types)
-{
-    JQDataOptions options(types, unit.GetContext(), version);
-    options.renamed = FindRenamedLibraryAround(unit);
-    return options;
-}
+#include "units/LoadInstrumentSource.h"
+#include "units/OptionsToRead.h"
 
 static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& options, TMTypeList* types)
 {

@@ -11,10 +11,6 @@ struct JQDataOptions;
 constexpr QuadChar kSrcTypesResource = MakeQuadChar("VCTP");
 constexpr QuadChar kObjTypesResource = MakeQuadChar("VCTO");
 
-// For whoever reads types and data of a unit's or class's file. Its packed library may have been renamed. Without a list, types stand
-// there in full. Throws what opening that library met.
-JQDataOptions OptionsToRead(const LinkIdentity& unit, uint32_t version, TMTypeList* types = nullptr);
-
 // Appends the list in that resource of a file to types, which stays as it is after an error. The version is the file's; in
 // old ones the list may be missing. The loader's own code for an error is 1.
 [[nodiscard]] MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, const JQDataOptions& options, TMTypeList* types);

@@ -1,10 +1,10 @@
 #include "loading/TypeResources.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
-#include "loading/LoadInstrumentSource.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/flat/FlatReader.h"
+#include "units/LoadInstrumentSource.h"
 #include <algorithm>
 
 // Files up to kLastOldNamesVersion have other names for these resources, and one flat descriptor in each.

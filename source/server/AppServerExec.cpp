@@ -152,9 +152,9 @@ class AppServerExec final : public IAppServerExec {
     void PxCallerDone(DataSpace* dataSpace, bool wasReset) override { ::PxCallerDone(dataSpace, wasReset); }
     void ResetPxCaller(DataSpace* dataSpace) override { ::ResetPxCaller(dataSpace); }
 
-    KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start, bool posts) override
+    KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start) override
     {
-        return new (std::nothrow) KQRefCloseBatchManager(start, posts);
+        return new (std::nothrow) KQRefCloseBatchManager(start, true);
     }
     MgErr KQRefCloseBatchManager_Finish(KQRefCloseBatchManager* batch) override { return batch ? batch->Finish(), kNoErr : kNoErr; }
     MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager* batch) override { return batch ? batch->GetError() : kMemErr; }

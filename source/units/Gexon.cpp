@@ -3,11 +3,11 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"
 #include "units/KQImports.h"
 #include "units/clones/CloneNumbers.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQReservation.h"
 
 static bool RunsHere(const LinkIdentity& identity)

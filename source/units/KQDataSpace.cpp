@@ -9,10 +9,10 @@
 #include "exec/interfaces/IJQManager.h"
 #include "exec/systems/ESystem.h"
 #include "linker/close/CloseOperation.h"
-#include "links/units/DSLinkObj.h"
 #include "types/kinds/containers/TDBlock.h"
 #include "units/clones/ClonePool.h"
 #include "units/Gexon.h"
+#include "units/graph/DSLinkObj.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"
 

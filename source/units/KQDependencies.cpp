@@ -3,9 +3,9 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/graph/LinkRef.h"
-#include "links/units/KQLinkObj.h"
-#include "links/units/KQToKQLinkRef.h"
 #include "units/CallerCalleeIter.h"
+#include "units/graph/KQLinkObj.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "units/KQImports.h"
 #include <deque>
 

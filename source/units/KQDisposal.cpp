@@ -13,7 +13,6 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkObj.h"
-#include "loading/LoadInstrumentSource.h"
 #include "types/core/UnusedTypes.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/clones/ClonePool.h"
@@ -22,6 +21,7 @@
 #include "units/KQImports.h"
 #include "units/KQKinds.h"
 #include "units/KQReservation.h"
+#include "units/LoadInstrumentSource.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 
@@ -207,7 +207,7 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
 {
     enum Request { kRemoveIfFree, kClean, kCleanForced, kRemove };
     IAppServerExec& server = Component<IAppServerExec>::Get();
-    KQRefCloseBatchManager* const batch = server.CreateKQRefCloseBatchManager(!m_linkObj, true);
+    KQRefCloseBatchManager* const batch = server.CreateKQRefCloseBatchManager(!m_linkObj);
     if (server.KQRefCloseBatchManager_GetError(batch))
         DBG_REPORT(kDWarnInternal, "Out of memory.");
 
@@ -230,7 +230,7 @@ bool Gexon::PhasedCloseDisconnectResetAndRemove(int32_t request)
         DisposeInstrument(this, true);
     } else if (!(m_persistFlags1 & kKQErrors & ~kKQBadBelow)) {
         m_instrState |= kKQRunMode;
-        Component<IEditor>::Get().ClearKQEdit(this, !stays, 1, 0);
+        Component<IEditor>::Get().ClearKQEdit(this, !stays, kClearedAtClose);
     }
     server.KQRefCloseBatchManager_Finish(batch);
     server.DeleteKQRefCloseBatchManager(batch);

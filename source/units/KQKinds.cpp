@@ -1,12 +1,12 @@
 #include "units/KQKinds.h"
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
-#include "loading/LoadInstrumentSource.h"
-#include "loading/TypeListResources.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JqVariantInterface.h"
 #include "units/KQDisposal.h"
+#include "units/LoadInstrumentSource.h"
+#include "units/OptionsToRead.h"
 
 // The original's kind is that of the class whose CreateClone it is.
 template <class Kind> static Gexon* CloneAs(Kind* original, const LinkIdentity& identity, int32_t number)

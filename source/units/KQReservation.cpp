@@ -12,9 +12,9 @@
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/EContext.h"
 #include "linker/graph/LinkRef.h"
-#include "links/items/TypedefLinks.h"
 #include "units/CallerCalleeIter.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/TypedefLinks.h"
 #include "units/KQImports.h"
 #include <atomic>
 #include <memory>

@@ -1,8 +1,8 @@
 // Which units can be reserved. While a unit runs by itself, nobody can call it: its callers are bad until it is idle again.
 #include "components/IKQLinkerCallbacks.h"
 #include "core/DebugStream.h"
-#include "links/units/KQToKQLinkRef.h"
 #include "units/CallerCalleeIter.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
 #include "units/KQReservation.h"

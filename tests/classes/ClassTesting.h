@@ -18,7 +18,7 @@
 #include "linker/graph/LoadState.h"
 #include "links/items/ItemKinds.h"
 #include "links/StandardKinds.h"
-#include "links/units/KQLinkerCallbacks.h"
+#include "loading/KQLoadingCallbacks.h"
 #include "objects/JQObjClasses.h"
 #include "objects/ObjManagers.h"
 #include "objects/RefObject.h"
@@ -83,7 +83,7 @@ protected:
     TempRoot m_root;
     AlignedTypes m_types;
     Provided<ILinker, LinkerInterface> m_linker;
-    Provided<IKQLinkerCallbacks, KQLinkerCallbacks> m_callbacks;
+    Provided<IKQLinkerCallbacks, KQLoadingCallbacks> m_callbacks;
     JQContext* m_context = nullptr;
     MgErr m_err = 9;
 };

@@ -7,10 +7,10 @@
 #include "host/connection/Channels.h"
 #include "linker/graph/LinkerInterface.h"
 #include "links/StandardKinds.h"
-#include "links/units/KQLinkerCallbacks.h"
-#include "links/units/KQLinkObj.h"
+#include "loading/KQLoadingCallbacks.h"
 #include "support/UnitFiles.h"
 #include "types/kinds/TestDatum.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/interfaces/ExecKQ.h"
 #include "units/interfaces/GexonInterface.h"
 
@@ -66,7 +66,7 @@ protected:
     static constexpr uint32_t kHostChannel = 1000;
     AlignedTypes m_types;
     Provided<ILinker, LinkerInterface> m_linker;
-    Provided<IKQLinkerCallbacks, KQLinkerCallbacks> m_callbacks;
+    Provided<IKQLinkerCallbacks, KQLoadingCallbacks> m_callbacks;
     Gexon* m_unit = nullptr;
 
 private:

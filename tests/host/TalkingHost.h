@@ -3,7 +3,6 @@
 #include "core/memory/AutoDeletor.h"
 #include "core/threads/ThEvent.h"
 #include "host/connection/RTEstablish.h"
-#include "links/units/KQLinkObj.h"
 #include "net/JQSocket.h"
 #include "panels/units/KQImageRecord.h"
 #include "support/TimeLimit.h"
@@ -11,6 +10,7 @@
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>

@@ -2,12 +2,12 @@
 // order. The model knows what each library lists, and what each caller was compiled for. Now and then a load lacks memory, or
 // a file can't be read.
 #include "libraries/LibraryTesting.h"
-#include "links/units/BrokenReasons.h"
-#include "loading/LoadSteps.h"
 #include "support/Disturbance.h"
 #include "support/Each.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/graph/BadRefs.h"
+#include "units/graph/BrokenReasons.h"
 #include "units/KQHealth.h"
 #include "units/RenameUnit.h"
 #include <map>

@@ -1,6 +1,6 @@
 #include "links/SavedRecord.h"
 #include "links/StandardKinds.h"
-#include "links/units/LinkedUnits.h"
+#include "units/graph/LinkedUnits.h"
 #include <random>
 
 namespace {

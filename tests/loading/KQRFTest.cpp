@@ -2,8 +2,8 @@
 #include "components/IJQArchive.h"
 #include "core/ByteOrder.h"
 #include "loading/containers/Containers.h"
-#include "loading/MemResFile.h"
 #include "support/DebugLines.h"
+#include "support/MemResFile.h"
 #include "support/TempRoot.h"
 
 namespace {

@@ -8,7 +8,6 @@
 #include "files/resources/ResourceManager.h"
 #include "components/IEditor.h"
 #include "components/IRTProtocol.h"
-#include "links/units/KQLinkerCallbacks.h"
 #include "loading/InstanceLoading.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
@@ -19,11 +18,12 @@
 #include "loading/containers/ContainerPaths.h"
 #include "loading/containers/PackedLibraryPaths.h"
 #include "loading/containers/Zip.h"
-#include "loading/MemResFile.h"
+#include "loading/KQLoadingCallbacks.h"
 #include "loading/OpenInstrument.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
 #include "platform/FileFaults.h"
+#include "support/MemResFile.h"
 #include "support/Sequences.h"
 #include "support/UnitFiles.h"
 #include "support/UnitTables.h"
@@ -58,7 +58,7 @@ protected:
 
     AlignedTypes m_types;
     Provided<ILinker, LinkerInterface> m_linker;
-    Provided<IKQLinkerCallbacks, KQLinkerCallbacks> m_callbacks;
+    Provided<IKQLinkerCallbacks, KQLoadingCallbacks> m_callbacks;
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "loading/SavedTypeMap.h"
-#include "loading/MemResFile.h"
 #include "loading/SmallestUnit.h"
 #include "loading/TypeListResources.h"
+#include "support/MemResFile.h"
 #include "types/core/CallTypeMap.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/saved/TMTypeList.h"

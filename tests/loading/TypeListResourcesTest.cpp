@@ -1,11 +1,11 @@
 #include "loading/TypeListResources.h"
-#include "loading/LoadInstrumentSource.h"
 #include "loading/LoadSources.h"
-#include "loading/MemResFile.h"
 #include "loading/TypeResources.h"
 #include "support/DebugLines.h"
+#include "support/MemResFile.h"
 #include "types/core/saved/TMTypeList.h"
 #include "types/kinds/TestDatum.h"
+#include "units/LoadInstrumentSource.h"
 
 static constexpr char kOneType[] = "00000001 0005 0003 00 0001 0000";
 static constexpr uint32_t kOldVersion = 0x08602038;

@@ -1,7 +1,7 @@
 #include "files/manager/FileManager.h"
 #include "files/paths/PathFunctions.h"
-#include "loading/MemResFile.h"
 #include "loading/SmallestUnit.h"
+#include "support/MemResFile.h"
 #include "support/Places.h"
 #include "support/TempRoot.h"
 #include "text/streams/ZUncompress.h"

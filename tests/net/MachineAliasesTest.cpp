@@ -1,9 +1,9 @@
 #include "net/MachineAliases.h"
 #include "context/ContextTesting.h"
 #include "core/JQExcept.h"
-#include "loading/MemResFile.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
+#include "support/MemResFile.h"
 
 namespace {
 

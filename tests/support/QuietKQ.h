@@ -32,7 +32,7 @@ public:
     void SetKQIdle() override {}
     void SetKQSuspended() override {}
     MgErr Go() override { return kNoErr; }
-    void SetDSFPHeapStatus(bool, bool) override {}
+    void SetDSFPHeapStatus(bool, Recording) override {}
     void FPDCOOpFlagsSet(int32_t, uint32_t, uint32_t) override {}
     void SetDSWindowStatus(bool) override {}
     void OpValueUpdate(int32_t, int32_t) override {}

@@ -1,7 +1,7 @@
+#include "support/MemResFile.h"
 #include "units/instances/InstanceNames.h"
-#include "loading/LoadInstrumentSource.h"
-#include "loading/MemResFile.h"
 #include "units/instances/InstanceKQTable.h"
+#include "units/LoadInstrumentSource.h"
 #include "units/UnitsFixture.h"
 #include <algorithm>
 

@@ -11,7 +11,7 @@
 #include "linker/graph/LinkerInterface.h"
 #include "links/items/ItemKinds.h"
 #include "links/StandardKinds.h"
-#include "links/units/KQLinkerCallbacks.h"
+#include "loading/KQLoadingCallbacks.h"
 #include "variables/links/VariableRecords.h"
 
 MgErr ReadAppFacts()
@@ -30,7 +30,7 @@ MgErr ReadAppFacts()
 MgErr StartLinker()
 {
     static LinkerInterface linker;
-    static KQLinkerCallbacks units;
+    static KQLoadingCallbacks units;
     RegisterLinkRefKinds(StandardLinkRefKinds());
     RegisterItemLinkRefKinds();
     RegisterLinkRefKinds(LibraryLinkRefKinds());

@@ -7,12 +7,12 @@
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "loading/KQLoad.h"
 #include "loading/containers/ArchiveDirectory.h"
 #include "loading/containers/ArchiveFiles.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 
 // A file that is no archive has none.
 static MgErr ListArchive(const PathRef& archive, std::vector<FolderEntry>* entries)

@@ -9,9 +9,9 @@
 #include "core/memory/MemoryWatch.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "links/units/CallCycles.h"
-#include "loading/LoadSteps.h"
 #include "types/core/descriptors/TDCompare.h"
+#include "units/graph/BadRefs.h"
+#include "units/graph/CallCycles.h"
 
 KQToUDClassAPILinkRef::KQToUDClassAPILinkRef(const LinkIdentity& api, KQLinkObj* unit, const UDClassAPILinkCache& cache)
     : LinkRefBetween(api, unit), m_cache(cache), m_compiledFor(cache.functionType), m_compiledForVersion(cache.version)

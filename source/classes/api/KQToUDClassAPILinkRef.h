@@ -4,7 +4,7 @@
 #include "classes/api/UDClassAPILinkObj.h"
 #include "linker/saved/LinkRefKinds.h"
 #include "linker/saved/SaveInfo.h"
-#include "links/units/KQToKQBaseLinkRef.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 
 struct UDClassAPILinkCache {
     enum LinkState : uint8_t { kLinkNeverWasSet = 0, kLinkIsInternal = 1, kLinkIsExternal = 2 };  // from a member of the class

@@ -3,12 +3,12 @@
 #include "classes/library/UDClassLibrary.h"
 #include "core/DebugStream.h"
 #include "core/memory/AutoDeletor.h"
-#include "loading/TypeListResources.h"
 #include "types/core/saved/TDFlatten.h"
 #include "types/core/saved/TMTypeList.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/core/variants/JQDataOptions.h"
 #include "types/kinds/numbers/NumericArrayTDs.h"
+#include "units/OptionsToRead.h"
 #include <cstring>
 
 UDClassLibrary* UDClassKQItem::GetClassLibrary() const

@@ -11,9 +11,9 @@
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
-#include "links/units/KQToKQBaseLinkRef.h"
 #include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 #include "units/KQHealth.h"
 #include <algorithm>
 #include <deque>

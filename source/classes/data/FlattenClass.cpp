@@ -24,7 +24,7 @@ const void* ChangedLevelData(const OMUDClass* level, const UDClassInstPtr* value
         return nullptr;
     const void* const data = own.In(value->GetData());
     const void* const defaults = own.In(value->GetClass()->GetDefaultData());
-    return CompareDataTDR(own.Type(), data, defaults, false, true) ? data : nullptr;
+    return IsEqualData(own.Type(), data, defaults) ? nullptr : data;
 }
 
 namespace {

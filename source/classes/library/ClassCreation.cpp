@@ -12,7 +12,7 @@
 #include "core/Temporarily.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LoadState.h"
-#include "loading/LoadSteps.h"
+#include "units/graph/BadRefs.h"
 
 void ClassCreation::RecheckMemberUnits()
 {

@@ -9,8 +9,8 @@
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "libraries/LibraryRefs.h"
-#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include <algorithm>
 
 void UDClassLibrary::GeneologyUnload()

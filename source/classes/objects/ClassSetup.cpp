@@ -7,7 +7,6 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/resources/ResourceManager.h"
-#include "loading/TypeListResources.h"
 #include "text/streams/Endianizer.h"
 #include "text/streams/InputBuf.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -16,6 +15,7 @@
 #include "types/kinds/texts/TDString.h"
 #include "units/Gexon.h"
 #include "units/KQHealth.h"
+#include "units/OptionsToRead.h"
 
 bool gUltimateBaseAlreadyInitialized;
 

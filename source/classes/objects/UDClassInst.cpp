@@ -103,7 +103,7 @@ MgErr OMUDClass::CopyLevels(const void* from, void* to) const
 
 bool OMUDClass::LevelsEqual(const void* a, const void* b) const
 {
-    return !GetParentClass() || CompareDataTDR(m_allLvlTDR, a, b, 0, 1) == 0;
+    return !GetParentClass() || IsEqualData(m_allLvlTDR, a, b);
 }
 
 MgErr OMUDClass::ComputeInstanceSize()
@@ -274,7 +274,7 @@ int32_t UDClassInstPtr::CompareData(const UDClassInstPtr& a, const UDClassInstPt
         return int32_t(bool(first)) - int32_t(bool(second));
     OMUDClass* const common = first == second ? first : OMUDClass::CommonAncestor(first, second);
     if (common)
-        if (const int32_t order = CompareDataTDR(common->GetAllLvlTDR(), a.GetData(), b.GetData(), 0, 0); order || first == second)
+        if (const int32_t order = CompareDataTDR(common->GetAllLvlTDR(), a.GetData(), b.GetData()); order || first == second)
             return order;
     if (common == first || common == second)
         return common == first ? -1 : 1;

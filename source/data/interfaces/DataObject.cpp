@@ -28,14 +28,14 @@ static bool IsSameBlock(UHandle a, UHandle b)
 static bool IsSameDatum(const TDR& type, void* a, void* b)
 {
     if (type.IsClust())  // the objects keep the cluster's address
-        return !CompareDataTDR(type, *static_cast<void**>(a), *static_cast<void**>(b), 0, 1);
+        return IsEqualData(type, *static_cast<void**>(a), *static_cast<void**>(b));
     if (type.IsBool())  // as stored: 1 is not 255
         return *static_cast<uint8_t*>(a) == *static_cast<uint8_t*>(b);
     if (type.IsArrayInterface()) {  // the objects have the arrays themselves
         const TDRArray array{TDRArrayBase(type)};
-        return !CompareDataTDR(array, a, b, 0, 1) && (!array.GetEltTD().IsVoid() || IsSameBlock(*static_cast<UHandle*>(a), *static_cast<UHandle*>(b)));
+        return IsEqualData(array, a, b) && (!array.GetEltTD().IsVoid() || IsSameBlock(*static_cast<UHandle*>(a), *static_cast<UHandle*>(b)));
     }
-    return !CompareDataTDR(type, a, b, 0, 1);
+    return IsEqualData(type, a, b);
 }
 
 static MgErr CompareObjects(IJQData* object, IJQData* other, int32_t* equal)

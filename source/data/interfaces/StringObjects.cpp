@@ -172,7 +172,7 @@ public:
         if (const MgErr err = LStrFromPtr(&string, length, text))
             return err;
         IJQData* object = nullptr;
-        const MgErr err = JQStringInterfaceFactory(m_typeDesc, &string, false, true, &object);
+        const MgErr err = JQDataInterfaceFactory(m_typeDesc, &string, kAdoptDatum, true, &object);
         if (err)
             DSDisposeHandle(string);
         *part = static_cast<IJQString*>(object);

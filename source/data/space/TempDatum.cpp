@@ -23,7 +23,7 @@ void TempDatum::Init(const TDR& type, int32_t size)
 MgErr TempDatum::Read(const TDR& type, LStrHandle flat, const JQContext* context, uint32_t version)
 {
     const auto read = [&](void* datum) {
-        return UnFlattenFromLStr(flat, type, datum, context, version, true, GetNonSwappingEndianizer(), nullptr, false);
+        return UnFlattenFromLStr(flat, type, datum, context, version, true, GetNonSwappingEndianizer());
     };
     const auto size = uint32_t(LHStrLen(flat));
     const double room = RoomOfDefaultValue(*type.GetTDImpPtr());

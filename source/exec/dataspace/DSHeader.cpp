@@ -88,7 +88,7 @@ void DSSetFPHeapStatus(DSHeader* header, bool panelPresent, bool record)
 {
     DSCheckDataBlock(header);
     if (IKQExecutionState* const state = DSExecutionState(header))
-        state->SetDSFPHeapStatus(panelPresent, record);
+        state->SetDSFPHeapStatus(panelPresent, Recording(record));
 }
 
 void DSCheckDataBlock(DSHeader* header)

@@ -20,7 +20,7 @@ namespace {
 // References that the end of the run closes go together.
 class CloseBatch {
 public:
-    CloseBatch() : m_batch(Server().CreateKQRefCloseBatchManager(true, true))
+    CloseBatch() : m_batch(Server().CreateKQRefCloseBatchManager(true))
     {
         if (m_batch && Server().KQRefCloseBatchManager_GetError(m_batch))
             DBG_REPORT(kDWarnInternal, "Out of memory.");

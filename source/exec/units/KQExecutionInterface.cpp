@@ -361,14 +361,14 @@ void KQExecutionInterface::CallResetCleanupProcsPrivate()
 
 // -- Panel
 
-void KQExecutionInterface::SetDSFPHeapStatus(bool panelPresent, bool record)
+void KQExecutionInterface::SetDSFPHeapStatus(bool panelPresent, Recording recording)
 {
     if (!dataBlock)
         return;
     const MirroredChange together(this, kSetDSFPHeapStatusRTxID, panelPresent);
     for (int32_t i = 0; i < Header()->fpElementCount; i++)
         ApplyFPDCODisplayValMasks(dataBlock, i);
-    Change(kSetDSFPHeapStatusPrivate, &ISetKQRunState::SetDSFPHeapStatusPrivate, panelPresent, record);
+    Change(kSetDSFPHeapStatusPrivate, &ISetKQRunState::SetDSFPHeapStatusPrivate, panelPresent, recording == Recording::kOn);
 }
 
 void KQExecutionInterface::SetDSFPHeapStatusPrivate(bool panelPresent, bool record)

@@ -70,7 +70,7 @@ public:
     void CallResetCleanupProcs() override;
 
     // -- Panel
-    void SetDSFPHeapStatus(bool panelPresent, bool record) override;
+    void SetDSFPHeapStatus(bool panelPresent, Recording recording) override;
     void FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear) override;  // clears first
     void SetDSWindowStatus(bool open) override;
     void OpValueUpdate(int32_t element, int32_t value) override;

@@ -17,11 +17,11 @@
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSetCleanup.h"
 #include <algorithm>

@@ -12,7 +12,6 @@
 #include "host/commands/HostCommand.h"
 #include "host/notices/HostErrorTexts.h"
 #include "host/notices/Notifications.h"
-#include "links/units/KQLinkObj.h"
 #include "net/MachineAliases.h"
 #include "net/PacketBlocks.h"
 #include "host/connection/RTRChannel.h"
@@ -21,6 +20,7 @@
 #include "text/streams/InputBuf.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 
 // -- Files
 

@@ -14,7 +14,6 @@
 #include "host/notices/EmbeddedFPObserver.h"
 #include "host/notices/Notifications.h"
 #include "host/notices/StatechartDebug.h"
-#include "links/units/KQLinkObj.h"
 #include "panels/units/ProbeValue.h"
 #include "panels/units/UnitState.h"
 #include "panels/updates/ExtraDCOInfo.h"
@@ -25,6 +24,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "units/KQDataSpace.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/testset/TestSet.h"
 #include <memory>
 

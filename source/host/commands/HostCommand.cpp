@@ -1,9 +1,9 @@
 #include "host/commands/HostCommand.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
-#include "links/units/KQLinkObj.h"
 #include "net/PacketBlocks.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 
 HostCommand::HostCommand(RTEmbConnection* connection, const HostCommandKind& kind)
     : m_connection(*connection), m_kind(kind), m_header(connection->Header()), m_object(LookupChannel(connection->Protocol(), m_header.targetChannel))

@@ -4,7 +4,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTEmbConnection.h"
-#include "links/units/DownLoadableLinkObj.h"
+#include "units/graph/DownLoadableLinkObj.h"
 
 // The host finds an object without a number by its unit.
 static MgErr NameUnit(RTProtocol* protocol, JQObjReferenceInfo* info)

@@ -6,10 +6,10 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/mirror/RemoteKQObj.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "panels/viewers/PanelControl.h"
 #include "panels/viewers/PanelMode.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 
 DownLoadableLinkObj* LinkObjOfDataSpace(DataSpace* dataSpace)

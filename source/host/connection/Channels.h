@@ -1,7 +1,7 @@
 // Host and engine name the objects that they talk about by channels. Each side has its own number for each.
 #pragma once
 #include "host/connection/RTProtocol.h"
-#include "links/units/DownLoadableLinkObj.h"
+#include "units/graph/DownLoadableLinkObj.h"
 
 struct ChanInfo {
     uint32_t cookie;           // the engine's number

@@ -14,8 +14,8 @@
 #include "instruments/TagExchange.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 #include <utility>
 

@@ -7,10 +7,10 @@
 #include "host/messages/PacketBuilder.h"
 #include "libraries/JQLibrary.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataWriter.h"
 #include "units/CallerCalleeIter.h"
+#include "units/graph/KQLinkObj.h"
 #include <set>
 
 static bool IsProxy(const Gexon* unit) { return unit->Kind() == kPxCallerKQ || unit->Kind() == kPxCalleeKQ; }

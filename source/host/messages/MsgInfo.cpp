@@ -3,9 +3,9 @@
 #include "core/times/Clock.h"
 #include "exec/dataspace/DSHeader.h"
 #include "host/connection/Channels.h"
-#include "links/units/KQLinkObj.h"
 #include "text/strings/PString.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include <cstring>
 #include <new>
 

@@ -3,8 +3,8 @@
 #include "components/Forward.h"
 #include "core/memory/CountedPtr.h"
 #include "host/messages/OpCodes.h"
-#include "links/units/DownLoadableLinkObj.h"
 #include "objects/remote/RTransaction.h"
+#include "units/graph/DownLoadableLinkObj.h"
 
 class RTConnection;
 class RTProtocol;

@@ -2,9 +2,9 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "host/connection/Channels.h"
-#include "links/units/KQLinkObj.h"
 #include "net/PacketBlocks.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include <cstring>
 
 TailBuf::TailBuf(uint32_t room) : HandleOutputBuf(PacketBuilder::kHeaderSize + room)

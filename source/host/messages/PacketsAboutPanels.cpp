@@ -5,9 +5,9 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DisplayPacket.h"
 #include "host/messages/PacketBuilder.h"
-#include "links/units/DownLoadableLinkObj.h"
 #include "panels/updates/ExtraDCOInfo.h"
 #include "units/Gexon.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include <cstring>
 
 static fq::jq::remoteobject::RChannel* ChannelOf(PacketBuilder& packet)

@@ -12,8 +12,8 @@
 #include "host/downloads/Hierarchy.h"
 #include "host/messages/PacketBuilder.h"
 #include "host/notices/TargetErrorLog.h"
-#include "links/units/DownLoadableLinkObj.h"
 #include "panels/units/UnitState.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include <algorithm>
 #include <cstring>
 

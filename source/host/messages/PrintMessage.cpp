@@ -4,8 +4,8 @@
 #include "core/JQExcept.h"
 #include "diagnostics/DebugTools.h"
 #include "host/connection/Channels.h"
-#include "links/units/DownLoadableLinkObj.h"
 #include "text/streams/BinDataReader.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include <algorithm>
 #include <cstdio>
 

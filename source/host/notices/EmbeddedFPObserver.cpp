@@ -3,9 +3,9 @@
 #include "exec/dataspace/DataSpace.h"
 #include "host/connection/Channels.h"
 #include "host/notices/Notifications.h"
-#include "links/units/DownLoadableLinkObj.h"
 #include "panels/connection/FPProtocolGlobals.h"
 #include "units/Gexon.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include <new>
 
 bool RJQEmbeddedFPObserver::IsPublishingDataToRemoteObserver() const

@@ -15,12 +15,12 @@
 #include "host/connection/RTEmbConnection.h"
 #include "host/connection/RTRChannel.h"
 #include "linker/graph/LinkFlags.h"
-#include "links/units/KQLinkObj.h"
 #include "net/NetErrors.h"
 #include "panels/asking/RemoteDialogs.h"
 #include "panels/viewers/FPObserver.h"
 #include "text/strings/StringUtils.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/testset/TreeMarks.h"
 #include <cstring>
 

@@ -6,13 +6,13 @@
 #include "host/connection/RTProtocol.h"
 #include "linker/graph/LinkTable.h"
 #include "links/external/DSToExtFuncLinkRef.h"
-#include "links/units/BrokenReasons.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQLinkObj.h"
 #include "net/PacketBlocks.h"
 #include "platform/RtLog.h"
 #include "text/strings/CString.h"
 #include "units/Gexon.h"
+#include "units/graph/BrokenReasons.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 #include <cstdio>
 #include <cstring>
 #include <memory>

@@ -4,8 +4,6 @@
 #include "linker/graph/LinkRef.h"
 #include <vector>
 
-class DataSpace;
-
 using LinkObjList = GenericList<LinkObj*>;
 
 struct LinkBucket {
@@ -42,7 +40,6 @@ LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar 
 // As the last two, in one list. With out, gives null and appends all to that; *err (may be null then) is 0 or kMemErr.
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, bool anyContext, LinkObjList* out,
                                 MgErr* err);
-LinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace);
 // Whether an object has the name, or a reference waits for it: by its last part only, or whole.
 bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName);
 // From *next (may be null: the first) on; *next then stands behind it.

@@ -180,7 +180,7 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
                                                 NumberOf(place, caller), keeps ? clone : nullptr, bool(original->m_persistFlags1 & kKQSharedClones));
     GiveCloneTo(clone, nullptr);
     if (!keeps)
-        DisposeParallelDS(place->callee, static_cast<DSLinkObj*>(FindDSLinkObjForKQ(original->m_execution.dataBlock)));
+        DisposeParallelDS(place->callee, FindDSLinkObjForKQ(original->m_execution.dataBlock));
 }
 
 // -- Patching

@@ -2,8 +2,8 @@
 // the call uses, and the place's own number, drawn when it first needs a clone.
 #pragma once
 #include "linker/graph/LinkKinds.h"
-#include "links/dataspace/DataSpaceLinkRef.h"
-#include "links/units/DSLinkObj.h"
+#include "units/graph/DataSpaceLinkRef.h"
+#include "units/graph/DSLinkObj.h"
 
 class DSToDSLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, kDSToDSRef, kDSLinkObjType> {
 public:

@@ -1,7 +1,7 @@
 #include "links/dataspace/DataSpaceKinds.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
-#include "links/units/KQLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 
 // -- Units that the code names
 

@@ -1,9 +1,9 @@
 // References from data spaces to units that the code doesn't call by itself. Each writes one word.
 #pragma once
 #include "linker/graph/LinkKinds.h"
-#include "links/dataspace/DataSpaceLinkRef.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQLinkObj.h"
+#include "units/graph/DataSpaceLinkRef.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 
 // To the data space of a unit that the code names.
 class DSToStaticKQLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSSV"), kDSLinkObjType> {

@@ -2,7 +2,7 @@
 #include "exec/dataspace/DSTables.h"
 #include "links/dataspace/DSToDSLinkRef.h"
 #include "links/external/DSToExtFuncLinkRef.h"
-#include "links/units/DSLinkObj.h"
+#include "units/graph/DSLinkObj.h"
 #include <algorithm>
 
 namespace {

@@ -7,8 +7,8 @@
 #include "components/IJQMain.h"
 #include "linker/graph/LoadState.h"
 #include "loading/ResFileLocator.h"
-#include "loading/LoadInstrumentSource.h"
 #include "text/strings/StringUtils.h"
+#include "units/LoadInstrumentSource.h"
 
 // -- Calls into the code, which is guarded
 

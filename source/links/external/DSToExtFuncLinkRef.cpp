@@ -3,8 +3,8 @@
 #include "core/memory/MemoryManager.h"
 #include "exec/dataspace/DataPlaces.h"
 #include "files/paths/PathFunctions.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQToKQBaseLinkRef.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 #include <algorithm>
 
 DSToExtFuncLinkRef::DSToExtFuncLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets)

@@ -3,8 +3,8 @@
 // reserved, released and stopped. The record gets the addresses.
 #pragma once
 #include "external/ExtFuncRecord.h"
-#include "links/dataspace/DataSpaceLinkRef.h"
 #include "links/external/ExtLinkObjs.h"
+#include "units/graph/DataSpaceLinkRef.h"
 
 class DSToExtFuncLinkRef final : public LinkRefKindTo<DataSpaceLinkRef, kExtFuncRef, ExtFuncLinkObj::kType> {
 public:

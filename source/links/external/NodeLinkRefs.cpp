@@ -3,8 +3,8 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/LinkerImports.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQToKQBaseLinkRef.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 
 bool DSToNodeLinkRef::Write(DataSpace* dataSpace, LinkObj* refee, int32_t offset, void* word)
 {

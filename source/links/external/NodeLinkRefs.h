@@ -1,8 +1,8 @@
 // From a unit's data space to the code of nodes that was not compiled with it. Each writes one word.
 #pragma once
 #include "linker/graph/LinkKinds.h"
-#include "links/dataspace/DataSpaceLinkRef.h"
 #include "links/external/CINLinkObj.h"
+#include "units/graph/DataSpaceLinkRef.h"
 
 // What both have in common: the word, and where it may be.
 class DSToNodeLinkRef : public DataSpaceLinkRef {

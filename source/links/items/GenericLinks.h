@@ -2,7 +2,7 @@
 // generic unit is never loaded; a placeholder stands for the version that its users were made from.
 #pragma once
 #include "links/items/ItemLinkRef.h"
-#include "links/units/KQToKQLinkRef.h"
+#include "units/graph/KQToKQLinkRef.h"
 
 class GUIDLinkObj final : public LinkKind<LooseLinkObj, MakeQuadChar("GULO")> {
 public:

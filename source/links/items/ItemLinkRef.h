@@ -5,7 +5,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/RealLinkObj.h"
 #include "linker/saved/LinkRefKinds.h"
-#include "links/units/KQToKQBaseLinkRef.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 
 // The unit's code knows the item by a name of its own, the linkage name.
 class KQToXLinkRefShim : public KQToXLinkRef {

@@ -1,7 +1,7 @@
 // Calls for which the unit's code has a name of its own.
 #pragma once
 #include "links/items/ItemLinkRef.h"
-#include "links/units/KQToKQLinkRef.h"
+#include "units/graph/KQToKQLinkRef.h"
 
 class KQToKQNamedLinkRef final : public KQToKQLinkRef {
 public:

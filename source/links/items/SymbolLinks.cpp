@@ -1,9 +1,9 @@
 #include "links/items/SymbolLinks.h"
 #include "core/memory/AutoDeletor.h"
-#include "links/units/DSLinkObj.h"
 #include "text/strings/StringUtils.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/kinds/texts/TDString.h"
+#include "units/graph/DSLinkObj.h"
 
 MgErr KQToCCSymbolLinkRef::LoadItem(LoadState*) { return LinkObj::CompleteCreation(new CCSymbolLinkObj(Identity(), ""), nullptr); }
 

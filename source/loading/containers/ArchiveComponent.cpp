@@ -1,6 +1,7 @@
 #include "loading/containers/ArchiveComponent.h"
 #include "core/memory/AutoDeletor.h"
 #include "loading/containers/ArchiveFiles.h"
+#include "loading/containers/PackedLibraryAccess.h"
 
 namespace {
 
@@ -10,6 +11,7 @@ struct : IJQArchive {
         return ::ArchiveExtractResource(refnum, entryID, destination, out);
     }
     const ADEntry* GetADEntryForName(int32_t refnum, ConstPStr name) override { return ::GetADEntryForName(refnum, name); }
+    std::shared_ptr<const RenamedLibrary> FindRenamedLibraryAround(const LinkIdentity& member) override { return ::FindRenamedLibraryAround(member); }
 } gArchives;
 
 struct : IArcCaching {

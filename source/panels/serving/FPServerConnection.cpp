@@ -8,7 +8,6 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/PanelData.h"
 #include "instruments/TagExchange.h"
-#include "links/units/KQLinkObj.h"
 #include "net/DbgFmtAddr.h"
 #include "panels/commands/ClientCommand.h"
 #include "panels/messages/FPPacketBuilder.h"
@@ -18,6 +17,7 @@
 #include "panels/viewers/RemoteFPObserver.h"
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
 

@@ -46,7 +46,7 @@ bool IsDefault(DSHeader* header, int32_t index, const PanelValue& value)
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     const bool isFlat = element && element->isFlat;
     const bool equal = isFlat ? std::memcmp(operate, standard, uint32_t(value.data->Type().DataSize())) == 0
-                              : value.size <= kWorthComparing && CompareDataTDR(value.data->Type(), operate, standard, 0, 0) == 0;
+                              : value.size <= kWorthComparing && CompareDataTDR(value.data->Type(), operate, standard) == 0;
     if (!equal)
         DBG_REPORT(kDPrintf, (isFlat ? "FLAT" : "NON FLAT") << " dcoIdx = " << DbgFmtHex(uint32_t(index)) << " on " << header->unit
                                                             << ": op is not default");

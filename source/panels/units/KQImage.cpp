@@ -8,7 +8,6 @@
 #include "files/resources/ResFile.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQFiles.h"
-#include "loading/LoadInstrumentSource.h"
 #include "loading/LoadSteps.h"
 #include "net/PacketBlocks.h"
 #include "panels/units/DSPackage.h"
@@ -18,6 +17,7 @@
 #include "types/core/variants/TagDataTable.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "units/Gexon.h"
+#include "units/LoadInstrumentSource.h"
 #include <cstring>
 
 // -- The file

@@ -6,8 +6,8 @@
 #include "files/resources/ResFile.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkIdentity.h"
-#include "loading/LoadInstrumentSource.h"
 #include "panels/units/PanelAccess.h"
+#include "units/LoadInstrumentSource.h"
 #include <map>
 
 // Like the units themselves, they stay until the process ends.

@@ -73,7 +73,7 @@ MgErr UpdatePanelStatus(Gexon* unit)
     if (const MgErr err = isShown ? EnsureUpdateQueue(dataSpace->Header()) : kNoErr)
         return err;
     if (bool(dataSpace->Header()->fpHeapStatus) != isShown || clients <= 1)  // the first one marks the elements, the last one unmarks them
-        unit->m_execution.SetDSFPHeapStatus(isShown, false);
+        unit->m_execution.SetDSFPHeapStatus(isShown, Recording::kOff);
     if (isShown)
         RefreshFPDCOs(dataSpace, false, Refreshed::kAll);  // an element whose last value nobody has fetched reports no other
     return kNoErr;

@@ -6,10 +6,10 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
-#include "loading/LoadInstrumentSource.h"
 #include "loading/LoadSources.h"
 #include "types/core/variants/JqVariant.h"
 #include "units/Gexon.h"
+#include "units/LoadInstrumentSource.h"
 #include <cstring>
 #include <memory>
 #include <utility>

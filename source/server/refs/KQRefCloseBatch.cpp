@@ -130,12 +130,12 @@ void KQRefCloseBatchManager::Finish()
         PurgeFirst(gmCloseTheseBatchesNoPost);
 }
 
-bool KQRefCloseBatchManager::CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, bool onlyIfUnconditional, bool post)
+bool KQRefCloseBatchManager::CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post)
 {
     const ThMutexHolder holder(gmBatchGuard);
-    if (onlyIfUnconditional && !gmUnconditionalPost)
+    if (whom == kOnlyUnconditional && !gmUnconditionalPost)
         return false;
-    if (onlyIfUnconditional && !post)
+    if (whom == kOnlyUnconditional && !post)
         DBG_REPORT(kDWarnInternal, "KQRefCloseBatchManager::CloseWasHandledByBatchInternal : Should not attempt to handle immediately if we "
                                    "are always forcing a post");
     if (!gmBatchClosingEnabled || (unit->m_linkObj && unit->m_linkObj->HasFlags(kObjBeingRemoved)))

@@ -3,6 +3,8 @@
 #pragma once
 #include "components/Forward.h"
 
+enum OfferedTo : bool { kAnyBatch, kOnlyUnconditional };  // one whose manager posts unconditionally
+
 // Inside another one's life, on whatever thread, a manager does nothing: the outer one collects for it.
 class KQRefCloseBatchManager {
 public:
@@ -15,9 +17,8 @@ public:
     void Finish();  // off the main thread everything is left to the main loop
     MgErr GetError() const { return m_error; }  // kMemErr: it does nothing
 
-    // Offers a unit; false: the caller closes it himself. onlyIfUnconditional: only to a manager of that kind. post: the unit
-    // runs, and can't be purged here.
-    static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, bool onlyIfUnconditional, bool post);
+    // Offers a unit; false: the caller closes it himself. post: the unit runs, and can't be purged here.
+    static bool CloseWasHandledByBatchInternal(Gexon* unit, bool noPrompt, OfferedTo whom, bool post);
     static void StripDyingKQPtrFromBatches(Gexon* unit);
 
     [[nodiscard]] static MgErr Init();

@@ -1,10 +1,10 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/systems/QElement.h"
 #include "linker/graph/LinkRef.h"
-#include "links/units/KQLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/OnMainThread.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include <cstring>
 
 // -- Would a call of the unit come back to the caller?

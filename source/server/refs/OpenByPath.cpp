@@ -7,7 +7,6 @@
 #include "loading/containers/Containers.h"
 #include "loading/KQFileFacts.h"
 #include "loading/KQLoad.h"
-#include "loading/LoadInstrumentSource.h"
 #include "loading/LoadProgress.h"
 #include "loading/ResFileLocator.h"
 #include "loading/TypeResources.h"
@@ -17,6 +16,7 @@
 #include "server/refs/Opening.h"
 #include "server/ThisApp.h"
 #include "units/Gexon.h"
+#include "units/LoadInstrumentSource.h"
 #include "units/NewUnits.h"
 
 static bool IsExported(const LinkIdentity& identity, const KQRefRequest& request)

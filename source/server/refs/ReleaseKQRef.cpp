@@ -33,7 +33,7 @@ static void ClearMarksOf(Gexon* unit, KqroFlags goneFlags)
         return;
     unit->m_flags3 &= ~kKQRecordsDSNow;
     if (const DataSpace* const dataSpace = unit->m_execution.dataBlock)
-        unit->m_execution.SetDSFPHeapStatus(dataSpace->Header()->fpHeapStatus, false);
+        unit->m_execution.SetDSFPHeapStatus(dataSpace->Header()->fpHeapStatus, Recording::kOff);
 }
 
 static void ForgetThisKQRef(Gexon* unit, uint32_t ref, bool isThis)
@@ -73,10 +73,10 @@ void CloseUnitWithoutRefs(Gexon* unit, bool noPrompt)
 {
     constexpr int16_t kNeverClosed = 3;
     const LettingGo reserve;
-    if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, true, true))
+    if (!IsFreeToClose(unit) || unit->Kind() == kNeverClosed || KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, kOnlyUnconditional, true))
         return;
     const bool posts = IsInUse(unit->m_execution.GetKQExecState()) && !LinkObj::CloseOperation::GCloseOp().IsInProgress();
-    if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, false, posts))
+    if (KQRefCloseBatchManager::CloseWasHandledByBatchInternal(unit, noPrompt, kAnyBatch, posts))
         return;
     if (!posts)
         unit->Purge(0, noPrompt);

@@ -6,11 +6,11 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQLinkObj.h"
 #include "server/proxy/PxCallers.h"
 #include "server/refs/Opening.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 #include "units/KQReservation.h"
 
@@ -89,7 +89,7 @@ static MgErr Reserve(KQRef* ref)
         return err;
     if (!GetKQReservationInterface()->HasMemory())
         return kMemErr;
-    Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, false, 0);
+    Component<IEditor>::Get().ClearKQEdit(ref->targetKQ, true, kClearedForCalls);
     if (const MgErr err = ChooseDataSpace(ref))
         return err;
     ReserveDS(ref->targetDS, true);

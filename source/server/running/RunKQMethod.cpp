@@ -206,5 +206,5 @@ void MarkKQRefMethodUse(KQRef* ref)
     ref->kqroFlags |= kKqroMethodUse;
     ref->targetKQ->m_flags3 |= kKQRecordsDSNow;
     if (dataSpace && dataSpace->Header()->unit)
-        dataSpace->Header()->unit->m_execution.SetDSFPHeapStatus(dataSpace->Header()->fpHeapStatus, ref->refFlags & kKQRefOwnChoiceOfDS);
+        dataSpace->Header()->unit->m_execution.SetDSFPHeapStatus(dataSpace->Header()->fpHeapStatus, Recording(bool(ref->refFlags & kKQRefOwnChoiceOfDS)));
 }

@@ -112,7 +112,7 @@ void UnhookProbe(Gexon* probe)
 
 void MarkProbePanelElements(Gexon* probe)
 {
-    probe->m_execution.SetDSFPHeapStatus(true, true);
+    probe->m_execution.SetDSFPHeapStatus(true, Recording::kOn);
     DSHeader* const header = HeaderOf(probe->m_execution.dataBlock);
     for (int32_t i = 0; header && i < header->fpElementCount; i++) {
         const FPDCOInfoTableEntry* const element = DSFPElement(header, i);

@@ -1,9 +1,9 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/ParallelDS.h"
 #include "units/clones/CloneNames.h"
 #include "units/clones/CloneNumbers.h"
+#include "units/clones/ParallelDS.h"
+#include "units/graph/DSLinkObj.h"
 #include "units/RenameUnit.h"
 
 // -- The name map

@@ -6,8 +6,8 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/interfaces/IKQReservation.h"
 #include "exec/systems/EContext.h"
-#include "links/units/DSLinkObj.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DSLinkObj.h"
 
 // The unit runs as urgently as its callers do; so have its clones to.
 static void ShareSystem(const DSHeader* original, DSHeader* clone)

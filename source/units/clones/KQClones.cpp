@@ -1,12 +1,11 @@
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQLinkObj.h"
-#include "links/units/ParallelDS.h"
 #include "units/clones/CloneNames.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
-#include "linker/graph/LinkTable.h"
+#include "units/clones/ParallelDS.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDisposal.h"
 #include "units/KQImports.h"
 #include "units/testset/TestSet.h"
@@ -41,7 +40,7 @@ static void CopyTexts(Gexon* original, Gexon* clone)
 static DSLinkObj* LinkObjOf(DataSpace* dataSpace)
 {
     const Gexon* const unit = dataSpace->Header()->unit;
-    return unit && unit->m_linkObj ? static_cast<DSLinkObj*>(FindDSLinkObjForKQ(dataSpace)) : nullptr;
+    return unit && unit->m_linkObj ? FindDSLinkObjForKQ(dataSpace) : nullptr;
 }
 
 // Clients and hosts may have set them since the unit was loaded.

@@ -1,11 +1,11 @@
 #include "core/JQExcept.h"
 #include "core/MGAppInterface.h"
-#include "loading/LoadInstrumentSource.h"
-#include "loading/TypeListResources.h"
 #include "text/streams/InputBuf.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/clones/CloneNames.h"
 #include "units/clones/CloneNumbers.h"
+#include "units/LoadInstrumentSource.h"
+#include "units/OptionsToRead.h"
 
 constexpr QuadChar kCloneNames = MakeQuadChar("CLNM");
 

@@ -3,8 +3,8 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "core/memory/MemoryManager.h"
-#include "loading/LoadInstrumentSource.h"
 #include "units/instances/InstanceNames.h"
+#include "units/LoadInstrumentSource.h"
 #include <algorithm>
 
 constexpr QuadChar kTableResource = MakeQuadChar("KQNS");

@@ -3,8 +3,8 @@
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
 #include "linker/saved/SaveInfo.h"
-#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/instances/InstanceNames.h"
 #include "units/RenameUnit.h"
 

@@ -3,8 +3,8 @@
 #include "context/JQContext.h"
 #include "linker/graph/LinkFlags.h"
 #include "linker/graph/LinkRef.h"
-#include "links/units/KQLinkObj.h"
 #include "units/CallerCalleeIter.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQImports.h"
 
 // -- Link objects

@@ -1,6 +1,6 @@
 #include "variables/links/DSToVariableLinkRef.h"
 #include "exec/dataspace/DataSpace.h"
-#include "links/units/DSLinkObj.h"
+#include "units/graph/DSLinkObj.h"
 #include "variables/links/VariablePath.h"
 
 using fq::variable::SmartPtr;

@@ -1,7 +1,7 @@
 // From a unit's data space to a shared variable: each slot of the data space gets the address of one record (nodes/NodeData.h).
 // Slots are written and never read, for a file, or the copying of a data space, leaves other things there.
 #pragma once
-#include "links/dataspace/DataSpaceLinkRef.h"
+#include "units/graph/DataSpaceLinkRef.h"
 #include "variables/links/RunTimeInfoLinkObj.h"
 
 class DSToVariableLinkRefBase : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSVB"), VariableRunTimeInfoLinkObj::kType> {

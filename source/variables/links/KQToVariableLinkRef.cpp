@@ -4,7 +4,7 @@
 #include "core/IUnknown.h"
 #include "core/JQExcept.h"
 #include "linker/close/AutoCloseOperation.h"
-#include "loading/LoadSteps.h"
+#include "units/graph/BadRefs.h"
 #include "variables/links/DSToVariableLinkRef.h"
 
 const fq::hyx::Guid KQToVariableLinkRefBase::kKQRelativePersistIDGuid(GuidOf("5CB8BAE8-306F-43BA-887E-AB6689A98468"));

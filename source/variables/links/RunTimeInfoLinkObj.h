@@ -3,7 +3,7 @@
 // loaded: from an instance of their own, which becomes the variable's when its turn has come.
 #pragma once
 #include "links/items/ItemLinkRef.h"
-#include "links/items/TypedefLinks.h"
+#include "units/graph/TypedefLinks.h"
 #include "variables/links/VariableInstance.h"
 
 using TypedefSaveInfos = std::vector<std::shared_ptr<const NonKQNonHeapToTypedefSaveInfo>>;

@@ -29,7 +29,7 @@ static bool IsSameType(const TDR& a, const TDR& b, uint32_t options) { return a 
 bool VariableLinkerInfo::HasSameConfigData(const VariableLinkerInfo& other) const
 {
     const void *const own = Config(), *const its = other.Config();
-    return own && its ? !CompareDataTDR(configType, own, its, 0, 1) : own == its;
+    return own && its ? IsEqualData(configType, own, its) : own == its;
 }
 
 static bool BeginsWithText(const TDR& type)

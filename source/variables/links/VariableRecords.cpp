@@ -2,9 +2,9 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "links/dataspace/SavedPlaces.h"
-#include "links/units/DSLinkObj.h"
 #include "types/core/variants/DataVersion.h"
 #include "types/core/variants/JQDataReader.h"
+#include "units/graph/DSLinkObj.h"
 #include "variables/links/DSToVariableLinkRef.h"
 #include "variables/links/KQToVariableLinkRef.h"
 

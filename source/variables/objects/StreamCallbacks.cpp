@@ -188,7 +188,8 @@ MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int3
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         NetworkStream* const stream = StreamOf(object.get(), status);
-        const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
+        const AccessRequest request{.access = IObject::kReadAccess, .explicitOnly = explicitOnly != 0, .readTimestamps = readTimestamps == 1,
+                                    .typeMap = dataSpace->typeMap, .typeIndex = typeIndex, .skipTypeCheck = skipTypeCheck != 0, .movesElements = true};
         if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
@@ -205,7 +206,8 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(int32_t explicitOnly, const uin
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         NetworkStream* const stream = StreamOf(object.get(), status);
-        const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0, true};
+        const AccessRequest request{.access = IObject::kWriteAccess, .explicitOnly = explicitOnly != 0, .typeMap = dataSpace->typeMap,
+                                    .typeIndex = typeIndex, .skipTypeCheck = skipTypeCheck != 0, .movesElements = true};
         if (stream && IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
             stream->multiWrite(data, timedOut, wait, status);
     });

@@ -1,8 +1,8 @@
 #include "variables/packs/TypedefInfo.h"
 #include "core/DebugStream.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "types/core/descriptors/TDAttributes.h"
+#include "units/graph/KQLinkObj.h"
 
 namespace fq::variable {
 

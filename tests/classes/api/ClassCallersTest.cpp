@@ -1,8 +1,8 @@
 // Units that call methods of classes, and what they were compiled for.
 #include "classes/api/ClassMembersTesting.h"
 #include "classes/objects/ClassesForUnits.h"
-#include "loading/LoadSteps.h"
 #include "support/FailingMemory.h"
+#include "units/graph/BadRefs.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Classes that change while units use them, in random order: their data, their parents, which of them has a method, and for which
 // terminals. The model knows what each user was compiled for, and who may run.
 #include "classes/api/ClassMembersTesting.h"
-#include "loading/LoadSteps.h"
 #include "support/Disturbance.h"
+#include "units/graph/BadRefs.h"
 #include <map>
 #include <optional>
 

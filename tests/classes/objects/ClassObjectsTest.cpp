@@ -5,13 +5,13 @@
 #include "data/space/DataStats.h"
 #include "data/xml/XMLDataWriter.h"
 #include "loading/KQFiles.h"
-#include "loading/LoadInstrumentSource.h"
 #include "support/EngineThread.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "units/LoadInstrumentSource.h"
 #include <thread>
 
 namespace {

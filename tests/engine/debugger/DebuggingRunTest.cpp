@@ -7,10 +7,10 @@
 #include "exec/mirror/RemoteKQObjMethods.h"
 #include "host/connection/Channels.h"
 #include "host/connection/RTProtocol.h"
-#include "links/units/DownLoadableLinkObj.h"
 #include "server/refs/KQRef.h"
 #include "support/EngineThread.h"
 #include "support/FailingMemory.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>
 #include <fstream>

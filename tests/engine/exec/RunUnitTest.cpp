@@ -15,7 +15,6 @@
 #include "files/resources/ResourceManager.h"
 #include "host/downloads/Hierarchy.h"
 #include "loading/KQLoad.h"
-#include "loading/LoadSteps.h"
 #include "loading/OpenInstrument.h"
 #include "platform/Processor.h"
 #include "server/properties/KQProperties.h"
@@ -29,6 +28,7 @@
 #include "support/LeakCheck.h"
 #include "support/Sequences.h"
 #include "types/kinds/containers/TDFunction.h"
+#include "units/graph/BadRefs.h"
 #include "units/KQDisposal.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>

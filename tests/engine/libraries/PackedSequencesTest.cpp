@@ -12,7 +12,6 @@
 #include "engine/support/GuestContext.h"
 #include "engine/support/Pumps.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/BrokenReasons.h"
 #include "remotecall/TSServer.h"
 #include "server/AppRefCore.h"
 #include "server/refs/KQRef.h"
@@ -21,6 +20,7 @@
 #include "support/Disturbance.h"
 #include "support/PackedFile.h"
 #include "units/clones/CloneNames.h"
+#include "units/graph/BrokenReasons.h"
 #include <map>
 #include <memory>
 #include <optional>

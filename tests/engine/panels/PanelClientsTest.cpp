@@ -9,7 +9,6 @@
 #include "engine/support/PanelHost.h"
 #include "host/TalkingHost.h"
 #include "host/connection/RTProtocol.h"
-#include "links/units/ParallelDS.h"
 #include "net/PacketBlocks.h"
 #include "panels/serving/OpenPanel.h"
 #include "panels/units/UnitImages.h"
@@ -27,6 +26,7 @@
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
+#include "units/clones/ParallelDS.h"
 #include "units/testset/TestSet.h"
 #include "units/testset/TestSetCleanup.h"
 #include <fstream>

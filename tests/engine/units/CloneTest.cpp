@@ -4,7 +4,6 @@
 #include "engine/support/RunningEngine.h"
 #include "exec/systems/EContext.h"
 #include "exec/systems/ESystem.h"
-#include "links/units/DSLinkObj.h"
 #include "objects/RefObject.h"
 #include "support/EngineThread.h"
 #include "support/Sequences.h"
@@ -12,6 +11,7 @@
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DSLinkObj.h"
 #include "units/RenameUnit.h"
 #include "units/testset/TestSet.h"
 #include <deque>

@@ -31,7 +31,7 @@ TEST_F(HostCleanUp, LeavesDeployedUnitsLoaded)
 TEST_F(HostCleanUp, UnitsWorkForNobodyWhoHasGone)
 {
     ConnectAndAttach();
-    m_unit->m_execution.SetDSFPHeapStatus(true, false);
+    m_unit->m_execution.SetDSFPHeapStatus(true, Recording::kOff);
     ASSERT_TRUE(Header()->fpHeapStatus);
     Disconnect();
     EXPECT_FALSE(Header()->fpHeapStatus);

@@ -1,7 +1,7 @@
 #include "links/dataspace/DSToDSLinkRef.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "linker/LinkerImports.h"
-#include "links/dataspace/UnitsWithData.h"
+#include "units/graph/UnitsWithData.h"
 
 namespace {
 

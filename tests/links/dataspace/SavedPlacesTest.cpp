@@ -1,7 +1,7 @@
-#include "links/dataspace/UnitsWithData.h"
 #include "links/SavedRecord.h"
 #include "links/StandardKinds.h"
 #include "types/kinds/texts/TDString.h"
+#include "units/graph/UnitsWithData.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "links/external/DSToExtFuncLinkRef.h"
 #include "context/IPaths.h"
 #include "core/memory/AutoDeletor.h"
-#include "links/dataspace/UnitsWithData.h"
-#include "loading/LoadSteps.h"
 #include "platform/FileSystem.h"
 #include "support/Places.h"
+#include "units/graph/BadRefs.h"
+#include "units/graph/UnitsWithData.h"
 #include <filesystem>
 
 namespace {

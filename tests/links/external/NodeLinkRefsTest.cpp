@@ -1,10 +1,10 @@
 #include "links/external/NodeLinkRefs.h"
 #include "external/ExtCode.h"
-#include "links/dataspace/UnitsWithData.h"
 #include "loading/KQRF.h"
 #include "loading/LoadSources.h"
 #include "support/Places.h"
 #include "support/TempRoot.h"
+#include "units/graph/UnitsWithData.h"
 #include <fstream>
 
 static std::vector<int> gCalled;

@@ -1,4 +1,3 @@
-#include "links/dataspace/UnitsWithData.h"
 #include "links/items/FileLinks.h"
 #include "links/items/LibraryDataLinks.h"
 #include "links/items/LinkBlock.h"
@@ -6,6 +5,7 @@
 #include "links/items/OneValueLibrary.h"
 #include "links/items/SymbolLinks.h"
 #include "support/TempRoot.h"
+#include "units/graph/UnitsWithData.h"
 #include <fstream>
 
 constexpr char kGuid[] = "01020304-0506-0708-090a-0b0c0d0e0f10";

@@ -2,9 +2,9 @@
 #pragma once
 #include "links/items/ItemKinds.h"
 #include "links/StandardKinds.h"
-#include "links/units/LinkedUnits.h"
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
+#include "units/graph/LinkedUnits.h"
 
 constexpr uint32_t kNewestFile = 0x10008000;
 

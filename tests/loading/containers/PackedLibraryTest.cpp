@@ -1,5 +1,4 @@
 #include "linker/TestGraph.h"
-#include "loading/LoadInstrumentSource.h"
 #include "loading/ResFileLocator.h"
 #include "loading/XMLFileLocator.h"
 #include "loading/containers/ArchiveComponent.h"
@@ -17,6 +16,7 @@
 #include "types/core/saved/FlatTypeCache.h"
 #include "types/kinds/TestDatum.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
+#include "units/LoadInstrumentSource.h"
 
 namespace {
 

@@ -72,7 +72,7 @@ protected:
         EXPECT_EQ(InitUpdateBatch(), kNoErr);
         Component<IRTProtocol>::Provide(&m_viewers);
         EXPECT_EQ(EnsureUpdateQueue(Header()), kNoErr);
-        m_unit->m_execution.SetDSFPHeapStatus(true, false);
+        m_unit->m_execution.SetDSFPHeapStatus(true, Recording::kOff);
         Header()->windowOpen = 1;
         AddFPObserver(m_unit, new LocalFPObserver);
     }
@@ -317,7 +317,7 @@ TEST_F(BatchedUpdates, WaitForTheirTimer)
 
 TEST_F(Updates, TakeOverWhatTheCodeWroteBefore)
 {
-    m_unit->m_execution.SetDSFPHeapStatus(false, false);
+    m_unit->m_execution.SetDSFPHeapStatus(false, Recording::kOff);
     Write(12);
     EXPECT_TRUE(m_loop.events.empty());
     RefreshFPDCOs(Space(), false, Refreshed::kAll);

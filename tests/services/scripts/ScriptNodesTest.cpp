@@ -2,13 +2,13 @@
 #include "core/Guarded.h"
 #include "exec/dataspace/DSHeader.h"
 #include "external/Installed.h"
-#include "links/dataspace/UnitsWithData.h"
 #include "services/errors/ErrorClusters.h"
 #include "services/scripts/ScriptServer.h"
 #include "support/FailingMemory.h"
 #include "support/Sequences.h"
 #include "text/strings/StringUtils.h"
 #include "types/catalogue/BuiltInTDs.h"
+#include "units/graph/UnitsWithData.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 // What files say about shared variables, and how the linker binds units and data spaces to them.
 #include "core/signals/Occurrence.h"
 #include "core/IUnknown.h"
-#include "links/dataspace/UnitsWithData.h"
 #include "links/items/LinkBlock.h"
 #include "support/FailingMemory.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -9,6 +8,7 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/texts/TDString.h"
+#include "units/graph/UnitsWithData.h"
 #include "variables/VariableComponent.h"
 #include "variables/links/DSToVariableLinkRef.h"
 #include "variables/links/KQToVariableLinkRef.h"

@@ -125,38 +125,38 @@ MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, UHandle* handle, co
 // Reading
 
 // The list's own types, or those of the list that writer and reader share.
-static void ReadEntries(TDDataReader& reader, bool single, bool withExtras, std::vector<SavedType>& entries)
+static void ReadEntries(TDDataReader& reader, SavedForm form, std::vector<SavedType>& entries)
 {
     const TMTypeList* const shared = reader.GetDataOptions()->sharedTypes;
-    const int32_t count = shared && single ? 1 : reader.ReadVariableSizeField();
+    const int32_t count = shared && form.single ? 1 : reader.ReadVariableSizeField();
     const int32_t first = shared && count ? reader.ReadVariableSizeField() - 1 : 0;
     if (shared && count > std::max(1, shared->GetNumTypes()))
         reader.SetError(kCorruptErr);
     entries.reserve(std::min<uint32_t>(count, TDDataReader::kMostlyEnough));
     for (int32_t i = 0; i < count && !reader.GetError(); ++i) {
         const TDImpPtr& td = shared ? shared->GetTD(int32_t(uint32_t(first) + uint32_t(i))) : reader.ReadTypeRef();  // the first may be any number
-        entries.push_back({td, withExtras ? reader.ReadVariableSizeField() : 0});
+        entries.push_back({td, form.withExtras ? reader.ReadVariableSizeField() : 0});
     }
 }
 
-static MgErr ReadList(TDDataReader& reader, bool single, bool withExtras, std::vector<SavedType>& entries)
+static MgErr ReadList(TDDataReader& reader, SavedForm form, std::vector<SavedType>& entries)
 {
     if (!reader.GetDataOptions()->sharedTypes)
         reader.ReadTypes();
     // Loaders know a type that cannot be read by this code; only data that end early have another one.
     if (reader.GetError())
         return reader.GetBuffer()->GetSize() ? kMemErr : kCorruptErr;
-    ReadEntries(reader, single, withExtras, entries);
+    ReadEntries(reader, form, entries);
     return reader.GetError();
 }
 
-MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t size, std::vector<SavedType>* entries, bool withExtras, bool single,
+MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t size, std::vector<SavedType>* entries, SavedForm form,
                      const Endianizer* endianizer)
 {
     JQDataOptions own = options;  // readers change theirs for a while
     MemInputBuf buffer(data, size);
     TDDataReader reader(&own, &buffer, OrDefault(endianizer), 0);
-    return CodeOf([&] { return ReadList(reader, single, withExtras, *entries); });
+    return CodeOf([&] { return ReadList(reader, form, *entries); });
 }
 
 static MgErr Append(const std::vector<SavedType>& entries, TMTypeList* list, int32_t** extras)
@@ -186,7 +186,7 @@ MgErr UnFlattenTypeList(const JQDataOptions& options, const void* data, uint32_t
     if (!list)
         return kArgErr;
     std::vector<SavedType> entries;
-    const MgErr err = ReadSavedTypes(options, data, size, &entries, extras, single, endianizer);
+    const MgErr err = ReadSavedTypes(options, data, size, &entries, {.withExtras = bool(extras), .single = single}, endianizer);
     return err ? err : Append(entries, list, extras);
 }
 
@@ -195,7 +195,7 @@ MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, co
     if (!handle)
         return kArgErr;
     std::vector<SavedType> entries;
-    if (const MgErr err = ReadSavedTypes(options, *handle, DSGetHandleSize(handle), &entries, false, true, endianizer))
+    if (const MgErr err = ReadSavedTypes(options, *handle, DSGetHandleSize(handle), &entries, {.single = true}, endianizer))
         return err;
     if (entries.size() > 1) {
         DBG_REPORT(kDWarn, "UnFlattenOneType : We're only supposed to have one type.");

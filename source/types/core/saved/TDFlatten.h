@@ -29,8 +29,11 @@ struct SavedType {
     TDImpPtr td;
     int32_t extra;  // 0 without extra values
 };
+struct SavedForm {
+    bool withExtras = false, single = false;
+};
 [[nodiscard]] MgErr ReadSavedTypes(const JQDataOptions& options, const void* data, uint32_t size, std::vector<SavedType>* entries,
-                                   bool withExtras, bool single, const Endianizer* endianizer);
+                                   SavedForm form, const Endianizer* endianizer = nullptr);
 // An empty list is the null descriptor; more than one are an error.
 [[nodiscard]] MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, const Endianizer* endianizer);
 [[nodiscard]] MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td);

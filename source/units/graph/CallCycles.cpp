@@ -1,10 +1,10 @@
 // A chain of calls is judged by the kinds of units on it. There may be as many chains as a diamond below a diamond below a
 // diamond has, but only eight sets of kinds: each unit keeps the sets of the chains that lead to it.
-#include "links/units/CallCycles.h"
+#include "units/graph/CallCycles.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "components/IUDClass.h"
 #include "core/DebugStream.h"
-#include "links/units/KQToKQLinkRef.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include <map>
 
 namespace {

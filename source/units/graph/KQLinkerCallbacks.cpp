@@ -1,12 +1,11 @@
-#include "links/units/KQLinkerCallbacks.h"
+#include "units/graph/KQLinkerCallbacks.h"
 #include "components/IUDClass.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/CallCycles.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQToKQBaseLinkRef.h"
-#include "loading/KQLoad.h"
+#include "units/graph/CallCycles.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 
-LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return dataSpace ? FindDSLinkObjForKQ(dataSpace) : nullptr; }
+LinkObj* KQLinkerCallbacks::GetLinkObj(DataSpace* dataSpace) { return FindDSLinkObjForKQ(dataSpace); }
 LinkObj* KQLinkerCallbacks::GetLinkObj(Gexon* unit) { return unit->m_linkObj; }
 Gexon* KQLinkerCallbacks::GetKQForLinkObj(const LinkObj* object) { return GetKQFromLinkObj(object); }
 Gexon* KQLinkerCallbacks::GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object)
@@ -22,11 +21,6 @@ MgErr KQLinkerCallbacks::CreateKQLinkObj(Gexon* unit, const LinkIdentity& identi
     MgErr err = kNoErr;
     (void)::CreateKQLinkObj(&err, nullptr, unit, type, identity, false);
     return err;
-}
-
-LinkObj* KQLinkerCallbacks::KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef*)
-{
-    return KQLinkObj__Load(err, identity, type, load);
 }
 
 void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) { MarkKQLinkChanged(unit); }

@@ -4,8 +4,8 @@
 #pragma once
 #include "linker/graph/LinkRef.h"
 #include "linker/saved/SaveInfo.h"
-#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 
 class KQToXLinkRef : public LinkRef {
 public:

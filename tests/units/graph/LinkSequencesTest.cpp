@@ -1,11 +1,11 @@
 // Units and type definitions that come, change, go and are renamed under their callers, in random order. The model knows what each
 // was compiled for, and who is good. Sometimes memory is short: who can't be loaded then isn't there, and all others know of each
 // change.
-#include "links/units/LinkedUnits.h"
-#include "loading/LoadSteps.h"
 #include "support/Disturbance.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/graph/BadRefs.h"
+#include "units/graph/LinkedUnits.h"
 #include "units/RenameUnit.h"
 #include <map>
 #include <set>

@@ -1,5 +1,5 @@
-#include "links/units/BrokenReasons.h"
-#include "links/dataspace/UnitsWithData.h"
+#include "units/graph/BrokenReasons.h"
+#include "units/graph/UnitsWithData.h"
 
 class BrokenReasonsTest : public UnitsWithData {};
 

@@ -2,7 +2,7 @@
 // polymorphic one, of a control's, or of an adaptive one. While it is bound, both units have each other in their lists.
 #pragma once
 #include "linker/graph/LinkKinds.h"
-#include "links/units/KQToKQBaseLinkRef.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 
 class KQToKQLinkRef : public KQToKQBaseLinkRef {
 public:

@@ -1,7 +1,7 @@
-#include "links/dataspace/DataSpaceLinkRef.h"
+#include "units/graph/DataSpaceLinkRef.h"
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
-#include "links/units/DSLinkObj.h"
+#include "units/graph/DSLinkObj.h"
 
 DataSpaceLinkRef::DataSpaceLinkRef(const LinkIdentity& refeeIdentity, DSLinkObj* refer, const GenericList<int32_t>& offsets)
     : LinkRef(refeeIdentity, refer), m_refer(refer), m_offsets(offsets)

@@ -1,15 +1,15 @@
-#include "links/items/TypedefLinks.h"
+#include "units/graph/TypedefLinks.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "linker/LinkerImports.h"
 #include "linker/close/AutoCloseOperation.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/KQLinkObj.h"
 #include "types/core/TypeTransforms.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/Gexon.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQReservation.h"
 
 // -- References

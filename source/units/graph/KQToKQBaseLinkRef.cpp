@@ -1,14 +1,14 @@
-#include "links/units/KQToKQBaseLinkRef.h"
+#include "units/graph/KQToKQBaseLinkRef.h"
 #include "components/IEditor.h"
 #include "components/IKQLinkerCallbacks.h"
 #include "config/KQDocMods.h"
 #include "core/DebugStream.h"
 #include "files/paths/PathFunctions.h"
 #include "linker/LinkerImports.h"
-#include "links/units/CallCycles.h"
-#include "links/units/KQToKQLinkRef.h"
-#include "loading/LoadSteps.h"
 #include "types/core/descriptors/TDCompare.h"
+#include "units/graph/BadRefs.h"
+#include "units/graph/CallCycles.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "units/KQDisposal.h"
 #include <set>
 

@@ -1,8 +1,8 @@
-#include "links/units/LinkedUnits.h"
-#include "loading/LoadSteps.h"
 #include "support/FailingMemory.h"
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/numbers/TDBasicNumeric.h"
+#include "units/graph/BadRefs.h"
+#include "units/graph/LinkedUnits.h"
 
 class KQToKQLinkRefTest : public LinkedUnits {};
 

@@ -1,7 +1,7 @@
 // The parameters of simulations.
 #include "loading/KQRF.h"
 #include "loading/LoadSources.h"
-#include "loading/MemResFile.h"
+#include "support/MemResFile.h"
 #include "support/TestApp.h"
 #include "text/streams/OutputBuf.h"
 #include "types/core/variants/JQDataWriter.h"

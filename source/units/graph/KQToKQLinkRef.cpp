@@ -1,4 +1,4 @@
-#include "links/units/KQToKQLinkRef.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "components/IAppServerExec.h"
 #include "components/IEditor.h"
 #include "components/IKQLinkerCallbacks.h"

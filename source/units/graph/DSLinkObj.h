@@ -31,6 +31,7 @@ private:
     GenericList<DataSpace*> m_parallel;
 };
 
+DSLinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace);  // null: it has none, or there is no data space
 // Null: *err says why; kArgErr: that identity's data space has one.
 DSLinkObj* FindOrCreateDSLinkObj(MgErr* err, DataSpace* dataSpace, const LinkIdentity& identity);
 

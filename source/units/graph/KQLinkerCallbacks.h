@@ -1,4 +1,4 @@
-// The component behind IKQLinkerCallbacks.
+// What the linker asks of units that are in memory. Who can load others derives from it.
 #pragma once
 #include "components/IKQLinkerCallbacks.h"
 
@@ -9,7 +9,6 @@ public:
     Gexon* GetKQForLinkObj(const LinkObj* object) override;
     [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
     Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override;
-    LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef* reference) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
     void NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) override;
 

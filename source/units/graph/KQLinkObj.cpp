@@ -1,4 +1,4 @@
-#include "links/units/KQLinkObj.h"
+#include "units/graph/KQLinkObj.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
@@ -7,10 +7,10 @@
 #include "linker/close/CloseOperation.h"
 #include "linker/graph/LinkIdentityBreadCrumb.h"
 #include "linker/graph/LinkTable.h"
-#include "links/units/DSLinkObj.h"
 #include "types/core/variants/JQDataReader.h"
 #include "units/CallerCalleeIter.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DSLinkObj.h"
 #include "units/KQDisposal.h"
 #include "units/KQHealth.h"
 #include "units/KQImports.h"
@@ -22,9 +22,8 @@ KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) :
     if (unit->m_deferLibraryCheck)
         SetFlags(kObjRecalcPending);
     unit->m_linkObj = this;
-    if (unit->m_execution.dataBlock)
-        if (LinkObj* const alias = FindDSLinkObjForKQ(unit->m_execution.dataBlock))
-            InsertAlias(static_cast<AliasLinkObj*>(alias));
+    if (DSLinkObj* const alias = FindDSLinkObjForKQ(unit->m_execution.dataBlock))
+        InsertAlias(alias);
 }
 
 KQLinkObj::~KQLinkObj() { m_unit->m_linkObj = nullptr; }

@@ -1,12 +1,11 @@
-#include "links/units/BrokenReasons.h"
+#include "units/graph/BrokenReasons.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "files/resources/ResourceManager.h"
 #include "linker/graph/LinkTable.h"
-#include "links/external/DSToExtFuncLinkRef.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/KQToKQLinkRef.h"
 #include "text/strings/StringUtils.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include <algorithm>
 #include <set>
 
@@ -97,7 +96,7 @@ const Reason* ReasonOfMissing(const LinkRef* ref, const LinkObj* refer)
     switch (ref->GetType()) {
     case kCallRef: case kProgramReturnRef: case kPolyRef: return &kMissingUnit;
     case kControlRef: return refer->Is(kControlKQLinkObjType) ? &kMissingTypedefOfControl : &kMissingTypedef;
-    case DSToExtFuncLinkRef::kType: return &kMissingFunction;
+    case kExtFuncRef: return &kMissingFunction;
     case kOwningLibraryRef: return ReasonOfLibrary(ref);
     default: return nullptr;
     }
@@ -161,7 +160,7 @@ MgErr Reasons::AddFor(Gexon* unit)
 {
     if (unit->m_execution.GetKQExecState() != kKQBad || !m_seen.insert(unit).second)
         return kNoErr;
-    LinkObj* const dataSpace = unit->m_execution.dataBlock ? FindDSLinkObjForKQ(unit->m_execution.dataBlock) : nullptr;
+    LinkObj* const dataSpace = FindDSLinkObjForKQ(unit->m_execution.dataBlock);
     if (!unit->m_linkObj || !dataSpace) {
         DBG_REPORT(kDWarnInternal, "Loaded KQ " << unit << " doesn't have a LinkObj?");
         return kFailureErr;

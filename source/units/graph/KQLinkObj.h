@@ -3,7 +3,7 @@
 #pragma once
 #include "components/Forward.h"
 #include "core/JQGuid.h"
-#include "links/units/DownLoadableLinkObj.h"
+#include "units/graph/DownLoadableLinkObj.h"
 #include <map>
 
 class JQDataReader;

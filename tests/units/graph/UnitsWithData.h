@@ -1,9 +1,9 @@
 // Units with a data space that has room for places which the linker fills.
 #pragma once
 #include "exec/dataspace/DataSpace.h"
-#include "links/units/DSLinkObj.h"
-#include "links/units/LinkedUnits.h"
 #include "types/kinds/containers/TDBlock.h"
+#include "units/graph/DSLinkObj.h"
+#include "units/graph/LinkedUnits.h"
 #include "units/KQDataSpace.h"
 
 class UnitsWithData : public LinkedUnits {

@@ -1,10 +1,10 @@
-#include "links/items/TypedefLinks.h"
-#include "links/units/LinkedUnits.h"
 #include "types/core/TypeTransforms.h"
 #include "types/core/descriptors/TDAttributes.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
+#include "units/graph/LinkedUnits.h"
+#include "units/graph/TypedefLinks.h"
 
 namespace {
 

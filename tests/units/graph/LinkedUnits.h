@@ -1,9 +1,9 @@
 // Program units without files, and calls between them.
 #pragma once
 #include "linker/TestGraph.h"
-#include "links/units/KQLinkerCallbacks.h"
-#include "links/units/KQToKQLinkRef.h"
 #include "types/kinds/TestDatum.h"
+#include "units/graph/KQLinkerCallbacks.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "units/interfaces/ExecKQ.h"
 #include "units/interfaces/GexonInterface.h"
 #include "units/KQFactory.h"

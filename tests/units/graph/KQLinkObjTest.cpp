@@ -1,4 +1,4 @@
-#include "links/dataspace/UnitsWithData.h"
+#include "units/graph/UnitsWithData.h"
 
 class KQLinkObjTest : public UnitsWithData {};
 

@@ -1,17 +1,14 @@
-#include "links/units/ParallelDS.h"
+#include "units/clones/ParallelDS.h"
 #include "components/IDebugger.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/graph/LinkRef.h"
-#include "linker/graph/LinkTable.h"
-#include "links/units/DSLinkObj.h"
 #include "units/clones/ClonePool.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DSLinkObj.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
-
-static DSLinkObj* LinkObjOf(DataSpace* dataSpace) { return dataSpace ? static_cast<DSLinkObj*>(FindDSLinkObjForKQ(dataSpace)) : nullptr; }
 
 // -- Making one
 
@@ -53,7 +50,7 @@ static void Discard(DataSpace* dataSpace)
 DataSpace* CreateParallelDS(Gexon* unit, DSLinkObj* object, const LinkIdentity& cloneName, int32_t cloneNumber, bool preallocated)
 {
     if (!object)
-        object = LinkObjOf(unit->m_execution.dataBlock);
+        object = FindDSLinkObjForKQ(unit->m_execution.dataBlock);
     if (!object)
         return nullptr;
     DataSpace* const dataSpace = unit->Kind() == kPxCallerKQ ? CloneProxyDS(unit) : MakeCloneWithDS(unit, cloneName, cloneNumber);
@@ -145,7 +142,7 @@ void SetKQReentrancy(Gexon* unit, bool reentrant)
     }
     if (flags & kKQReentrant && first->Header()->nextClone)
         DBG_REPORT(kDWarn, "Dataspace already cloned for " << unit);
-    if (DSLinkObj* const object = LinkObjOf(first))
+    if (DSLinkObj* const object = FindDSLinkObjForKQ(first))
         ChangeReentrancy(unit, object, flags);
     else
         DBG_REPORT(kDWarn, "no DS known to linker for " << unit);  // it stays as it is

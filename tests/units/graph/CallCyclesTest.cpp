@@ -1,5 +1,5 @@
-#include "links/units/CallCycles.h"
-#include "links/units/LinkedUnits.h"
+#include "units/graph/CallCycles.h"
+#include "units/graph/LinkedUnits.h"
 
 class CallCyclesTest : public LinkedUnits {};
 

@@ -1,28 +1,28 @@
-#include "links/units/DSLinkObj.h"
+#include "units/graph/DSLinkObj.h"
 #include "components/IAppServerExec.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "linker/graph/LinkTable.h"
-#include "links/dataspace/DataSpaceLinkRef.h"
-#include "links/units/KQLinkObj.h"
 #include "units/Gexon.h"
+#include "units/graph/DataSpaceLinkRef.h"
+#include "units/graph/KQLinkObj.h"
 #include "units/KQDataSpace.h"
 #include "units/KQDisposal.h"
 #include <algorithm>
 
 static Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
-LinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace)
+DSLinkObj* FindDSLinkObjForKQ(DataSpace* dataSpace)
 {
-    const Gexon* const unit = UnitOf(dataSpace);
+    const Gexon* const unit = dataSpace ? UnitOf(dataSpace) : nullptr;
     if (!unit)
         return nullptr;
     const LinkObjList& bucket = gBuckets[unit->m_identity.GetBucket()].objects;
     const auto found = std::find_if(bucket.begin(), bucket.end(), [&](const LinkObj* object) {
         return object->InheritsFrom(kDSLinkObjType) && static_cast<const DSLinkObj*>(object)->GetDS() == dataSpace;
     });
-    return found == bucket.end() ? nullptr : *found;
+    return found == bucket.end() ? nullptr : static_cast<DSLinkObj*>(*found);
 }
 
 DSLinkObj::DSLinkObj(DataSpace* dataSpace, const LinkIdentity& identity) : KQAliasLinkObj(identity), m_dataSpace(dataSpace)
@@ -110,7 +110,7 @@ void DisposeParallelDS(DataSpace* dataSpace, DSLinkObj* object)
     if (unit->IsClone())
         EndOwnRuns(unit);
     if (!object)
-        object = static_cast<DSLinkObj*>(FindDSLinkObjForKQ(unit->GetOriginal()->m_execution.dataBlock));
+        object = FindDSLinkObjForKQ(unit->GetOriginal()->m_execution.dataBlock);
     if (!object || object->GetMultiPubs()->PlaceOf(dataSpace) < 0) {
         DBG_REPORT(kDPrintf, "--NOT FOUND IN mpl DS = " << DbgFmtPtr(dataSpace));
         return;

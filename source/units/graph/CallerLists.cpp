@@ -1,7 +1,7 @@
 #include "components/IContextProfiler.h"
 #include "components/IEditor.h"
 #include "exec/interfaces/IExecKQ.h"
-#include "links/units/KQToKQLinkRef.h"
+#include "units/graph/KQToKQLinkRef.h"
 #include "units/KQReservation.h"
 #include "units/testset/TestSet.h"
 #include <algorithm>

@@ -1,0 +1,7 @@
+#include "loading/KQLoadingCallbacks.h"
+#include "loading/KQLoad.h"
+
+LinkObj* KQLoadingCallbacks::KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef*)
+{
+    return KQLinkObj__Load(err, identity, type, load);
+}
