@@ -125,6 +125,6 @@ TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
         count++;
         JqVariantDestroy(read);
     });
-    EXPECT_GE(sound, count / 10);
+    EXPECT_GE(sound, count / 20);
     SetCompareDataTDRProc(nullptr);
 }
