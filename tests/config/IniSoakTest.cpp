@@ -21,7 +21,7 @@ protected:
     }
     std::string RandomName() { return std::string(1 + Below(3), char("aAkxX=[\n"[Below(8)])); }
 
-    std::mt19937 m_random{54321};
+    std::mt19937 m_random{SeedOfRun(54321)};
 };
 
 // What was written is read again as it was, and then stays the same however often it is written.

@@ -39,6 +39,17 @@ inline std::optional<std::chrono::milliseconds> SoakTime()
 // For threads that disturb one another, and for the like.
 inline std::chrono::milliseconds TimeToRun(std::chrono::milliseconds usual) { return SoakTime().value_or(usual); }
 
+// For those who draw from one generator all the time. A long run has another one each time, and tells it.
+inline uint32_t SeedOfRun(uint32_t usual)
+{
+    const char* const only = std::getenv("FQ_SEED");
+    if (!only && !SoakTime())
+        return usual;
+    const uint32_t seed = only ? uint32_t(std::strtoul(only, nullptr, 10)) : std::random_device()();
+    std::cout << "FQ_SEED=" << seed << std::endl;
+    return seed;
+}
+
 // Each run begins anew, with another sequence.
 template <class Run> void RunSequences(uint32_t count, Run run)
 {

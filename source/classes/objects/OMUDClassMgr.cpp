@@ -268,12 +268,22 @@ MgErr OMUDClassMgr::AddClass(OMClass* cls)
     return err;
 }
 
+// A peer's data can have brought thousands of classes, which all go again: none may look through all others.
+static void ForgetName(std::multimap<int32_t, OMUDClass*>& byName, const LinkIdentity& name, const OMUDClass* cls)
+{
+    for (auto [each, end] = byName.equal_range(name.GetBucket()); each != end;)
+        each = each->second == cls ? byName.erase(each) : std::next(each);
+}
+
 MgErr OMUDClassMgr::RemoveClass(OMClass* cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     s_changes++;
-    static_cast<OMUDClass*>(cls)->SetFoundById(false);
-    std::erase_if(m_byName, [cls](const auto& entry) { return entry.second == cls; });
+    auto* const own = static_cast<OMUDClass*>(cls);
+    own->SetFoundById(false);
+    ForgetName(m_byName, own->GetIdentity(), own);
+    for (const LinkIdentity& former : own->FormerIdentities())
+        ForgetName(m_byName, former, own);
     return OMClassMgr::RemoveClass(cls);
 }
 
@@ -282,8 +292,11 @@ MgErr OMUDClassMgr::RenameClass(OMUDClass* cls, const LinkIdentity& identity)
     const MgErr err = CodeOf([&]() -> MgErr {
         const ThMutexHolder lock(GetOMClassesMutex());
         s_changes++;
-        m_byName.emplace(identity.GetBucket(), cls);
-        return cls->Rename(identity);
+        const auto entry = m_byName.emplace(identity.GetBucket(), cls);
+        const MgErr failed = cls->Rename(identity);
+        if (failed)
+            m_byName.erase(entry);
+        return failed;
     });
     return err ? err : TakePlaceOfPlaceholder(cls);
 }

@@ -5,6 +5,7 @@
 #include "data/space/DataStats.h"
 #include "data/xml/XMLDataWriter.h"
 #include "loading/KQFiles.h"
+#include "support/CallCosts.h"
 #include "support/EngineThread.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/variants/DataPtr.h"
@@ -250,6 +251,19 @@ TEST_F(ClassObjectsTest, MakesOnePlaceholderForAllThreads)
             EXPECT_TRUE(each->GetDefaultData());
             each->Release();
         }
+}
+
+// A peer may name any number of them.
+TEST_F(ClassObjectsTest, ThatNobodyHasGoInTime)
+{
+    std::vector<AutoRelease<OMUDClass>> missing(SoakTime() ? 30000 : 300);
+    for (size_t i = 0; i < missing.size(); i++)
+        ASSERT_EQ(AddOrGetClass(QualifiedName("P" + std::to_string(i)), m_context, missing[i].Slot(), kFindOrMakePlaceholder), kNoErr);
+    ExpectLittle("names", 10 * missing.size(), 0, [&] {
+        for (const AutoRelease<OMUDClass>& each : missing)
+            EXPECT_EQ(OMUDClassMgr::MMgr->RemoveClass(each), kNoErr);
+    });
+    EXPECT_FALSE(FindClassByName(QualifiedName("P7"), m_context, nullptr, kFindOrMakePlaceholder));
 }
 
 // A thread that hasn't found the class makes a placeholder while the main thread loads it.

@@ -14,12 +14,11 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/numbers/TDVoid.h"
 #include "types/kinds/texts/TDString.h"
-#include <random>
 
 namespace {
 class HostileRecords {
 public:
-    explicit HostileRecords(uint32_t seed) : m_random(seed) {}
+    explicit HostileRecords(Sequence& random) : m_random(random) {}
 
     std::string Next()
     {
@@ -34,8 +33,8 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t limit) { return m_random() % limit; }
-    int32_t Size() { return int32_t(m_random() >> 1 >> Below(31)); }
+    uint32_t Below(uint32_t limit) { return m_random.Below(limit); }
+    int32_t Size() { return int32_t(Below(UINT32_MAX) >> 1 >> Below(31)); }
     int32_t DeclaredSize() { return Below(4) ? kVariableSize : Below(2) ? Size() : FixedSize(Size()); }
 
     TDR Leaf()
@@ -82,7 +81,7 @@ private:
         return types.back();
     }
 
-    std::mt19937 m_random;
+    Sequence& m_random;
 };
 }  // namespace
 
@@ -109,12 +108,10 @@ TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
     if (!SoakTime())
         GTEST_SKIP() << "the sanitizer fails under the emulator when many large blocks come and go";
 #endif
-    int32_t sound = 0;
-    for (Rounds rounds(300); rounds.GoOn();) {
-        const uint32_t round = rounds.Count();
-        SCOPED_TRACE(round);
+    uint32_t sound = 0, count = 0;
+    RunSequences(300, [&](Sequence& random) {
         DebugLines lines;
-        const std::string record = HostileRecords(round).Next(), digits = DigitsOf(record.data(), record.size());
+        const std::string record = HostileRecords(random).Next(), digits = DigitsOf(record.data(), record.size());
         JqVariant* read = nullptr;
         MgErr err = kNoErr;
         const CallCosts costs = CostsOf([&] { err = ReadFlatData(GetJqVariantTD(), digits.c_str(), &read, 1); });
@@ -125,8 +122,9 @@ TEST(HostileRecordsSoak, AskForLittleTimeAndMemory)
         if (!err)
             Use(read);
         sound += !err;
+        count++;
         JqVariantDestroy(read);
-    }
-    EXPECT_GT(sound, 0);
+    });
+    EXPECT_GE(sound, count / 20);
     SetCompareDataTDRProc(nullptr);
 }

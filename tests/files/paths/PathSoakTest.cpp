@@ -26,7 +26,7 @@ protected:
 
     template <size_t N> const std::string& OneOf(const std::string (&samples)[N]) { return samples[Below(N)]; }
 
-    std::mt19937 m_random{12345};
+    std::mt19937 m_random{SeedOfRun(12345)};
 };
 
 // Whatever could be read has a text and a flattened form that lead back to it.

@@ -13,6 +13,7 @@
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
+#include "types/kinds/texts/TDString.h"
 #include <functional>
 
 namespace {
@@ -43,18 +44,39 @@ public:
         SomeKind element = Next(levels);
         while (element.type.IsArray())  // as they can only be inside of clusters
             element = Next(levels);
-        const uint32_t dimensions = m_random.OneIn(5) ? 2 : 1;
-        return {TDRArray(int32_t(dimensions), element.type), [this, element, dimensions] {
-                    const uint32_t count = m_random.OneIn(10) ? m_random.Below(300) : m_random.Below(5);
-                    const uint32_t rows = dimensions == 1 ? 1 : m_random.Below(4);
-                    std::string all = (dimensions == 1 ? "" : BE32(rows)) + BE32(count);
-                    for (uint32_t i = 0; i < rows * count; i++)
+        TDWArray type(m_random.OneIn(5) ? 2 : 1, element.type);
+        std::vector<int32_t> declared(type.GetNumDims());
+        const bool isVariable = !m_random.OneIn(4);  // all dimensions or none
+        for (uint32_t i = 0; i < declared.size(); i++) {
+            declared[i] = isVariable ? kVariableSize : SomeSize(5);
+            EXPECT_EQ(type.SetDimSize(i, declared[i]), kNoErr);
+        }
+        return {type.CheckIn(), [this, element, declared] {
+                    std::string all;
+                    uint32_t count = 1;
+                    for (const int32_t size : declared) {
+                        const uint32_t usual = declared.size() == 1 && m_random.OneIn(10) ? m_random.Below(300) : m_random.Below(5);
+                        all += BE32(Allowed(size, usual));
+                        count *= Allowed(size, usual);
+                    }
+                    for (uint32_t i = 0; i < count; i++)
                         all += element.make();
                     return all;
                 }};
     }
 
 private:
+    // As types declare it: at most or exactly so many.
+    int32_t SomeSize(uint32_t below)
+    {
+        const auto size = int32_t(m_random.Below(below));
+        return m_random.OneIn(2) ? size : FixedSize(size);
+    }
+    static uint32_t Allowed(int32_t declared, uint32_t wanted)
+    {
+        const auto most = uint32_t(DeclaredCapacity(declared));
+        return IsFixedSize(declared) ? most : std::min(wanted, most);
+    }
     std::string Bytes(uint32_t count)
     {
         std::string bytes(count, 0);
@@ -80,8 +102,9 @@ private:
     }
     SomeKind Text()
     {
-        return {GetStringTD(), [this] {
-                    const std::string text = Bytes(m_random.OneIn(20) ? m_random.Below(5000) : m_random.Below(12));
+        const int32_t declared = m_random.OneIn(4) ? SomeSize(20) : kVariableSize;
+        return {TDRString(nullptr, declared), [this, declared] {
+                    const std::string text = Bytes(Allowed(declared, m_random.OneIn(20) ? m_random.Below(5000) : m_random.Below(12)));
                     return BE32(uint32_t(text.size())) + text;
                 }};
     }

@@ -148,7 +148,7 @@ public:
     }
 
     std::vector<NumberType> m_types;
-    std::mt19937_64 m_random{7};
+    std::mt19937_64 m_random{SeedOfRun(7)};
 };
 
 }  // namespace

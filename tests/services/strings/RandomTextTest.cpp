@@ -29,7 +29,7 @@ protected:
         return text;
     }
 
-    std::mt19937 m_random{SoakTime() ? std::random_device()() : 42};
+    std::mt19937 m_random{SeedOfRun(42)};
 };
 
 struct SomeValue {

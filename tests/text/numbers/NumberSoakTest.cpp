@@ -11,7 +11,7 @@
 
 TEST(NumberSoak, EveryDoubleSurvivesTheWayToTextAndBack)
 {
-    std::mt19937_64 random(1);
+    std::mt19937_64 random(SeedOfRun(1));
     for (Rounds rounds(3000); rounds.GoOn();) {
         double x = std::bit_cast<double>(random()), back = 0;
         char text[256];
@@ -25,7 +25,7 @@ TEST(NumberSoak, EveryDoubleSurvivesTheWayToTextAndBack)
 TEST(NumberSoak, NoTextLeadsReadersOutOfIt)
 {
     static const char kWords[][4] = {"0", "1", "25", "9", ".", ",", "+", "-", "e", "E", "i", "inf", "nan", "arg", " ", "k", "da", "m", "F"};
-    std::mt19937 random(2);
+    std::mt19937 random(SeedOfRun(2));
     DebugLines lines;
     for (Rounds rounds(3000); rounds.GoOn();) {
         std::string text;
@@ -47,7 +47,7 @@ TEST(NumberSoak, NoFormatLeavesItsBuffer)
 {
     static const char kWords[][6] = {"%",    "d",  "f",   "e",    "x",  "-",   "0",    "5", "12",  ".",   "2$",
                                      "1$",   "ll", "I",   "{",    ";",  ",;",  "\\",   "4", "B",   "abc", "%%"};
-    std::mt19937 random(3);
+    std::mt19937 random(SeedOfRun(3));
     DebugLines lines;
     const double x = 1234.5;
     for (Rounds rounds(3000); rounds.GoOn();) {

@@ -18,7 +18,7 @@ protected:
         return text;
     }
 
-    std::mt19937 m_random{1};
+    std::mt19937 m_random{SeedOfRun(1)};
 };
 
 // A copy of its own, so that the sanitizer sees a read beyond the end.

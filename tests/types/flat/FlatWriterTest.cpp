@@ -211,7 +211,7 @@ TDR SomeType(const std::vector<TDR>& kinds, std::mt19937& random, int32_t levels
 TEST(FlatWriterSoak, IsReadBackAsTheSameType)
 {
     const StartedTypes types;
-    std::mt19937 random;
+    std::mt19937 random(SeedOfRun(std::mt19937::default_seed));
     const std::vector<TDR> kinds = OtherKinds();
     for (Rounds rounds(uint32_t(kinds.size()) + 1000); rounds.GoOn();) {
         const TDR td = rounds.Count() <= kinds.size() ? kinds[rounds.Count() - 1] : SomeType(kinds, random, 4);

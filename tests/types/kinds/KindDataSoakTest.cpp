@@ -14,8 +14,6 @@
 #include "types/kinds/refnums/TDSimpleRefnum.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/refnums/TDTag.h"
-#include <cstdlib>
-#include <random>
 
 namespace {
 struct Types {
@@ -25,14 +23,14 @@ struct Types {
 };
 
 // Mostly small numbers, so that some of them are counts that fit, and now and then a path.
-std::string SomeData(std::mt19937& random)
+std::string SomeData(Sequence& random)
 {
     std::string data;
-    for (uint32_t left = random() % 8; left > 0; --left)
-        switch (random() % 4) {
+    for (uint32_t left = random.Below(8); left > 0; --left)
+        switch (random.Below(4)) {
         case 0: data += BytesOf("50544830 00000006 00000001 0161"); break;
-        case 1: data += char(random()); break;
-        default: data += std::string(3, '\0') + char(random() % 6);
+        case 1: data += char(random.Below(256)); break;
+        default: data += std::string(3, '\0') + char(random.Below(6));
         }
     return data;
 }
@@ -45,12 +43,10 @@ TEST(KindDataSoak, DamagedDataAreErrorsOrData)
     const StartedTypes started;
     SetDSAlignment(4);
     const Types types;
-    std::mt19937 random(1);
-    Rounds rounds(3000);
-    uint32_t sound = 0;
-    while (rounds.GoOn()) {
+    uint32_t sound = 0, count = 0;
+    RunSequences(3000, [&](Sequence& random) {
         DebugLines lines;
-        const TDR& type = types.all[random() % std::size(types.all)];
+        const TDR& type = random.OneOf(types.all);
         const std::string data = SomeData(random), digits = DigitsOf(data.data(), data.size());
         SCOPED_TRACE(digits);
         uint32_t datum[8] = {}, again[8] = {};
@@ -64,7 +60,8 @@ TEST(KindDataSoak, DamagedDataAreErrorsOrData)
         }
         type.DeflateDatum(datum, 1);
         type.DeflateDatum(again, 1);
-    }
-    EXPECT_GT(sound, rounds.Count() / 10);
-    EXPECT_LT(sound, rounds.Count() - rounds.Count() / 10);
+        count++;
+    });
+    EXPECT_GE(sound, count / 10);
+    EXPECT_LE(sound, count - count / 10);
 }

@@ -79,17 +79,13 @@ MgErr TDArrayImp::ResetToDefaultData(void* datum) const
 // Release
 
 // What stays of a datum that is emptied but keeps its handle; the result is its size.
-static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, int32_t dimensions, ArrayCapacity::Kind kind)
+static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, ArrayCapacity::Kind kind)
 {
     const uint32_t size = DSGetHandleSize(array);
-    if (kind == ArrayCapacity::kFixed) {
+    if (kind == ArrayCapacity::kFixed)
         ClearMem(elts.At(array, 0), size - elts.offset);
+    if (kind == ArrayCapacity::kFixed || kind == ArrayCapacity::kBounded)
         return size;
-    }
-    if (kind == ArrayCapacity::kBounded) {
-        ClearMem(*array, 4 * dimensions);
-        return size;
-    }
     ClearMem(*array, elts.offset);
     return DSSetHandleSize(array, elts.offset) ? size : elts.offset;
 }
@@ -114,8 +110,11 @@ int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
         released += ReleaseData(*elts.td, elts.At(array, 0), uint32_t(count));
     }
     released += DSGetHandleSize(array);
-    if (!dispose)
-        return released - EmptyBlock(array, elts, NumDims(), capacity.kind);
+    if (!dispose) {
+        if (capacity.kind == ArrayCapacity::kBounded)
+            StoreDefaultSizes(array);
+        return released - EmptyBlock(array, elts, capacity.kind);
+    }
     DSDisposeHandle(std::exchange(array, nullptr));
     return released;
 }
@@ -143,7 +142,7 @@ int32_t TDArrayImp::ShrinkData(void* start, void*, int32_t keepElements) const
             released += elts.td->ShrinkData(elts.At(array, i), elts.At(array, i + 1), keepElements);
     }
     if (!keepElements && !IsFixedSize(GetDimSize(0)))
-        ClearMem(*array, 4 * NumDims());
+        StoreDefaultSizes(array);
     return released;
 }
 
@@ -249,11 +248,11 @@ MgErr TDArrayImp::ReadArray(JQDataReader* reader, UHandle* slot) const
     return ReadElements(&unpacked, slot, sizes, count);
 }
 
-// A bounded or fixed array has room for all its elements already: sizes change as far as they fit.
+// A bounded or fixed array has room for all its elements already: sizes change as far as they fit. One of no elements can have sizes, too.
 MgErr TDArrayImp::TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const
 {
     const ArrayCapacity capacity = GetCapacity();
-    if (!*array && capacity.count)
+    if (!*array && !IsNullByDefault())
         if (const MgErr err = InflateDefData(array, kForNewDatum, kClearsFirst))
             return err;
     if (capacity.kind == ArrayCapacity::kTooLarge || !ArrayBlock(*this).HasRoomFor(*array, capacity.count))

@@ -20,7 +20,7 @@ ArrayCapacity TDArrayBaseImp::GetCapacity() const
     const int32_t count = NArrayElts(NumDims(), sizes, &overflow);
     if (overflow)
         return {ArrayCapacity::kTooLarge};
-    return {count && std::ranges::all_of(m_dims, IsFixedSize) ? ArrayCapacity::kFixed : ArrayCapacity::kBounded, count};
+    return {std::ranges::all_of(m_dims, IsFixedSize) ? ArrayCapacity::kFixed : ArrayCapacity::kBounded, count};
 }
 
 bool TDArrayBaseImp::IsNullByDefault() const

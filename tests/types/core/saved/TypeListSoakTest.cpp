@@ -18,12 +18,12 @@
 #include "types/kinds/refnums/TDSessionRefnums.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include <gtest/gtest.h>
-#include <cstdlib>
-#include <random>
 
 namespace {
 class DamagedLists {
 public:
+    explicit DamagedLists(Sequence& random) : m_random(random) {}
+
     // A sound list or a damaged one: bytes changed, dropped or repeated.
     std::string Next()
     {
@@ -42,7 +42,7 @@ public:
     }
 
 private:
-    uint32_t Below(uint32_t limit) { return m_random() % limit; }
+    uint32_t Below(uint32_t limit) { return m_random.Below(limit); }
 
     std::string SoundList()
     {
@@ -101,7 +101,7 @@ private:
         return cluster;
     }
 
-    std::mt19937 m_random{1};
+    Sequence& m_random;
 };
 }  // namespace
 
@@ -111,18 +111,16 @@ TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
     const StartedTypes started;
     const JQDataOptions options(0x10008000);
     ASSERT_EQ(FlattenedTypeCache::Init(), kNoErr);
-    DamagedLists lists;
-    uint32_t sound = 0;
-    Rounds rounds(3000);
-    while (rounds.GoOn()) {
+    uint32_t sound = 0, count = 0;
+    RunSequences(3000, [&](Sequence& random) {
         DebugLines lines;
-        gEnableFlatTypeCache = rounds.Count() & 1;
-        const std::string bytes = lists.Next();
+        gEnableFlatTypeCache = ++count & 1;
+        const std::string bytes = DamagedLists(random).Next();
         SCOPED_TRACE(DigitsOf(bytes.data(), bytes.size()));
         TMTypeList types;
         if (UnFlattenTypeListHandle(options, FlatHandle(bytes).h, &types, nullptr, false, nullptr)) {
             EXPECT_EQ(types.GetNumTypes(), 0);
-            continue;
+            return;
         }
         ++sound;
         for (const TDImpPtr& td : types.GetTypes()) {
@@ -137,9 +135,9 @@ TEST(TypeListSoak, DamagedListsAreErrorsOrTypes)
         ASSERT_EQ(UnFlattenTypeListHandle(options, once.h, &again, nullptr, false, nullptr), kNoErr);
         ASSERT_EQ(FlattenListOfTypes(&writing, &again, nullptr, &twice.h, false, nullptr), kNoErr);
         EXPECT_EQ(once.Digits(), twice.Digits());
-    }
+    });
     gEnableFlatTypeCache = false;
     FlattenedTypeCache::Uninit();
-    EXPECT_GT(sound, rounds.Count() / 10);
-    EXPECT_LT(sound, rounds.Count() - rounds.Count() / 10);
+    EXPECT_GE(sound, count / 10);
+    EXPECT_LE(sound, count - count / 10);
 }

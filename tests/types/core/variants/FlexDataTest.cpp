@@ -209,7 +209,7 @@ TEST_F(FlexVariant, SurvivesDamagedPackets)
     TestDatum datum(type);
     ASSERT_EQ(variant.SetContents(datum.Data(), type), kNoErr);
     const std::string whole = Packet(type, variant.GetData());
-    std::mt19937 random(1);
+    std::mt19937 random(SeedOfRun(1));
     for (Rounds rounds(2000); rounds.GoOn();) {
         std::string packet = whole.substr(0, random() % 4 ? whole.size() : random() % whole.size());
         for (int32_t changes = random() % 4; changes >= 0 && !packet.empty(); changes--)

@@ -21,6 +21,8 @@
 #include "types/kinds/numbers/TDBoolean.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/numbers/TDVoid.h"
+#include <fstream>
+#include <unistd.h>
 
 namespace {
 
@@ -389,6 +391,42 @@ TEST(JqVariant, MakesNoRoomForWhatIsMissing)
         const CallCosts costs = CostsOf([&] { err = ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1); });
         EXPECT_NE(err, kNoErr) << c.name;
         EXPECT_LT(costs.bytes, 100000u) << c.name;
+    }
+}
+
+static size_t BytesTouched()
+{
+    size_t all = 0, used = 0;
+    std::ifstream("/proc/self/statm") >> all >> used;
+    return used * size_t(getpagesize());
+}
+
+// Programs may have bounded types with room for much more than they use. What nobody writes to isn't taken from the machine.
+TEST(JqVariant, TakesNothingForRoomThatStaysEmpty)
+{
+    const StartedTypes types;
+    const auto bounded = [](const TDR& element, int32_t size) {
+        TDWArray array(1, element);
+        EXPECT_EQ(array.SetDimSize(0, size), kNoErr);
+        return TDR(array.CheckIn());
+    };
+    const struct {
+        const char* name;
+        TDR type;
+        std::string digits;
+    } cases[] = {
+        {"numbers", bounded(GetfD(), 7000000), "00000001" "3FF0000000000000"},
+        {"exactly so many", bounded(GetfD(), FixedSize(7000000)), "00000001" "3FF0000000000000"},
+        {"texts", bounded(GetStringTD(), 14000000), "00000001" "00000001" "41"},
+        {"a text", TDRString(nullptr, 56000000), "00000001" "41"},
+    };
+    constexpr size_t kRoom = 56000000;
+    for (const auto& c : cases) {
+        Slot read;
+        const std::string digits = RecordOf(c.type, c.digits);
+        const size_t before = BytesTouched();
+        EXPECT_EQ(ReadFlatData(GetJqVariantTD(), digits.c_str(), &read.v, 1), kNoErr) << c.name;
+        EXPECT_LT(BytesTouched(), before + kRoom / 4) << c.name;
     }
 }
 

@@ -13,13 +13,12 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/texts/TDString.h"
 #include "types/kinds/TestDatum.h"
-#include <cstdlib>
-#include <random>
 
 namespace {
 class RandomData {
 public:
-    uint32_t Below(uint32_t limit) { return m_random() % limit; }
+    explicit RandomData(Sequence& random) : m_random(random) {}
+    uint32_t Below(uint32_t limit) { return m_random.Below(limit); }
 
     int32_t DeclaredSize()
     {
@@ -121,7 +120,7 @@ private:
         return flat;
     }
 
-    std::mt19937 m_random{1};
+    Sequence& m_random;
 };
 }  // namespace
 
@@ -159,10 +158,9 @@ TEST(AggregateSoak, DataSurviveEveryRoadAndDamageIsAnError)
 {
     const AlignedTypes types;
     MeasureServices services;
-    RandomData random;
-    uint32_t refused = 0;
-    Rounds rounds(400);
-    while (rounds.GoOn()) {
+    uint32_t refused = 0, count = 0;
+    RunSequences(400, [&](Sequence& sequence) {
+        RandomData random(sequence);
         DebugLines lines;
         const TDR td = random.Type(3);
         const std::string flat = random.Flat(td), damaged = random.Damaged(flat);
@@ -175,6 +173,7 @@ TEST(AggregateSoak, DataSurviveEveryRoadAndDamageIsAnError)
             Written(td, datum.Data());
         }
         EXPECT_EQ(HandlesInUse(), handles);
-    }
-    EXPECT_GT(refused, rounds.Count() / 10);
+        count++;
+    });
+    EXPECT_GE(refused, count / 10);
 }

@@ -365,6 +365,37 @@ TEST(TDArray, BoundedAndFixedArraysTakeWhatFits)
     EXPECT_EQ(texts.DeflateDatum(&any, true), 5 + 8);
 }
 
+// A table may have columns and no rows. That is a value, too.
+TEST(TDArray, KeepsItsSizesWithoutElements)
+{
+    const AlignedTypes types;
+    const struct {
+        std::vector<int32_t> declared;
+        const char *flat, *emptied;
+        int32_t problems;
+    } cases[] = {
+        {{FixedSize(2), FixedSize(0)}, "00000002 00000000", "00000002 00000000", kArrayIsSound},
+        {{2, 0}, "00000002 00000000", "00000000 00000000", kArrayNotBounded},
+        {{0, 3}, "00000000 00000002", "00000000 00000000", kArrayNotBounded},
+        {{FixedSize(3), 4}, "00000003 00000000", "00000003 00000000", kArrayNotBounded | kArrayWrongCount},
+    };
+    DebugLines lines;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const TDR td = ArrayOf(c.declared, GetStringTD()), several = TDRArray(1, td);
+        const std::string flat = std::string("00000001") + c.flat;
+        TestDatum read(several, flat.c_str()), copy(several), converted(several), one(td, c.flat);
+        EXPECT_EQ(read.Digits(), Compact(flat.c_str()));
+        EXPECT_EQ(several.CopyData(read.Data(), copy.Data(), nullptr, 0), kNoErr);
+        EXPECT_EQ(copy.Digits(), read.Digits());
+        EXPECT_EQ(several.CopyDataConvert(several, read.Data(), converted.Data(), 0), kNoErr);
+        EXPECT_EQ(converted.Digits(), read.Digits());
+        EXPECT_EQ(td.VerifyData(one.Data(), nullptr), c.problems);
+        td.DeflateDatum(one.Data(), false);
+        EXPECT_EQ(one.Digits(), Compact(c.emptied));
+    }
+}
+
 TEST(TDArray, DamagedSizesCostNothing)
 {
     const AlignedTypes types;
