@@ -17,7 +17,8 @@ namespace {
 
 class DeafPrograms : public ScriptedEngine {
 protected:
-    DeafPrograms() : ScriptedEngine("RT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+    DeafPrograms() : ScriptedEngine("RT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n"
+                                   "CheckSignaturesOnDownload=True\n") {}
 
     void SetUp() override
     {
@@ -166,8 +167,9 @@ TEST_F(DeafPrograms, KeepNoHostWhoRemovesThem)
                 LetEnd(deaf);
             });
             remove(next);
-            if (way.command != kOpCloseInstrument)  // who hears nothing of that
+            if (way.command != kOpCloseInstrument) {  // who hears nothing of that
                 EXPECT_EQ(next.HearUntil(way.answer).error, way.whenItEnds) << way.command;
+            }
             Until([] { return !GetMyComputerJQContext()->FirstKQ(); });
         }
     });
