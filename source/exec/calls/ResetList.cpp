@@ -378,6 +378,12 @@ bool HaveResetsEnded(const JQContext* context, uint32_t mostMilliseconds)
     return ResetWait(isOfContext).UntilAllHaveEnded(mostMilliseconds);
 }
 
+bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t mostMilliseconds)
+{
+    const auto isOwn = [&](const DataSpace* marked, uint32_t number) { return std::ranges::count(dataSpaces, marked) || int32_t(number - since) > 0; };
+    return ResetWait(isOwn).UntilAllHaveEnded(mostMilliseconds);
+}
+
 // False: nobody is inside, who would take off the marks as he leaves.
 static bool MarkCallIn(DataSpace* dataSpace)
 {

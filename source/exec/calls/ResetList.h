@@ -2,6 +2,7 @@
 // the last has noticed, the data space is on the list of those being reset.
 #pragma once
 #include "exec/dataspace/DSHeader.h"
+#include <vector>
 
 extern "C" {
 
@@ -21,6 +22,7 @@ uint32_t LastReset();                                      // before a reset: wh
 void WaitForResets(DataSpace* dataSpace, uint32_t since);  // for that data space, and for those that were marked since then
 void WaitForAllResets();
 bool HaveResetsEnded(const JQContext* context, uint32_t mostMilliseconds);  // of the application's units, after so long at most
+bool HaveResetsEnded(const std::vector<DataSpace*>& dataSpaces, uint32_t since, uint32_t mostMilliseconds);  // of these, and as above
 // Ends the call that is under way there, if there is one. The caller, who isn't stopped, goes on; one by reference finds kStoppedErr in his
 // record.
 void EndCallIn(DataSpace* dataSpace);

@@ -12,6 +12,7 @@
 #include "types/kinds/containers/TDFunction.h"
 #include "types/kinds/containers/TDSubArray.h"
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -22,7 +23,7 @@ public:
     std::string Find()
     {
         // Each relies on those before it.
-        for (const auto step : {&TableCheck::CheckStart, &TableCheck::CheckTables, &TableCheck::CheckCode, &TableCheck::CheckElements,
+        for (const auto step : {&TableCheck::CheckMap, &TableCheck::CheckStart, &TableCheck::CheckTables, &TableCheck::CheckCode, &TableCheck::CheckElements,
                                 &TableCheck::CheckLists, &TableCheck::CheckWires, &TableCheck::CheckCharts, &TableCheck::CheckClaims})
             if ((this->*step)(); !m_misfit.empty())
                 break;
@@ -58,6 +59,7 @@ private:
     }
     std::span<FPDCOInfoTableEntry> Elements() const { return Table<FPDCOInfoTableEntry>(m_init->fpElementTablePlace, m_init->fpElementCount); }
 
+    void CheckMap();
     void CheckStart();
     void CheckTables();
     void CheckCode();
@@ -86,6 +88,13 @@ private:
     std::vector<PlaceClaim> m_claims;
     std::string m_misfit;
 };
+
+// What panels have of a value stands in a record with it.
+void TableCheck::CheckMap()
+{
+    for (uint32_t i = 1; i < m_map.GetSize(); i++)
+        Expect(!(m_map.GetTME(i).GetFlags() & kTMEOperateData) || TDRCluster(m_map.GetTME(i).GetTD()).GetNumElts(), "the type map");
+}
 
 // It has its place, and some describe it as a row or a record of numbers.
 void TableCheck::CheckStart()
@@ -226,14 +235,19 @@ void TableCheck::CheckCharts()
     if (!m_init->charts)
         return;
     int32_t offset = m_map.GetDSOffset(m_init->chartsPlace);
+    std::set<int32_t> drawn;
     for (int32_t i = 0; i < m_init->chartCount && m_misfit.empty(); i++) {
         auto* const group = DSDatum<ChartGroup>(m_header, offset);
         Expect(IsPlain(offset, sizeof(ChartGroup)) && group->count >= 0 && IsPlain(offset, group->Size()) &&
                    uint32_t(group->element) < uint32_t(m_init->fpElementCount), "the charts");
         for (int32_t chart = 0; m_misfit.empty() && chart < group->count; chart++)
             Expect(IsChart(group->Entries()[chart]), "the charts");
+        if (m_misfit.empty() && group->count)
+            drawn.insert(group->element);
         offset += m_misfit.empty() ? group->Size() : 0;
     }
+    for (const FPDCOInfoTableEntry& element : Elements())
+        Expect(!(element.displayFlags & kFPDCOHasCharts) || drawn.contains(element.dcoIdx), "the charts");
 }
 
 // Each table is written in its own way: one that lies over another would change what was found sound there.

@@ -7,12 +7,11 @@
 #include "context/ContextIterators.h"
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
-#include "diagnostics/DebugTools.h"
-#include "exec/calls/ResetList.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/NestedCall.h"
 #include "exec/systems/BackgroundExec.h"
 #include "host/commands/HostCommand.h"
+#include "host/commands/StopInTime.h"
 #include "host/downloads/DownloadSession.h"
 #include "libraries/JQLibrary.h"
 #include "linker/close/AutoCloseOperation.h"
@@ -26,22 +25,7 @@
 #include "units/testset/TestSetCleanup.h"
 #include <algorithm>
 
-// -- Programs that never look whether they are stopped would keep the host, and after him all others. Then nothing is closed.
-
-constexpr uint32_t kPatienceMs = 30'000;
-
-static MgErr NameWhatDoesntEnd(const JQContext* context)
-{
-    for (TestSetIterator unit(context); unit; ++unit)
-        if ((*unit)->m_execution.DataBlock() && IsBeingReset((*unit)->m_execution.DataBlock()))
-            TellUser((*unit)->m_identity.SimpleName() + " was stopped, but doesn't end: it can't be removed until it has.", kDPrintf);
-    return kWrongStateErr;
-}
-
 // -- One object
-
-// Whatever the host closes: the engine's own program, or one that another just calls.
-static bool IsHeld(const Gexon* unit) { return !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit); }
 
 static void LetGoOfClients(Gexon* unit)
 {
@@ -79,6 +63,26 @@ static bool StaysForOthers(const Gexon* unit)
     return IsCalledByOthers(unit, below.Mask());
 }
 
+// With its viewers and clients, unless somebody has it. kWrongStateErr: it runs on, and stays.
+static MgErr CloseInTime(DownLoadableLinkObj* object)
+{
+    const DownLoadableWatcher watcher(object);
+    if (const Gexon* const unit = UnitOf(object); !IsHeld(unit) && !StaysForOthers(unit))
+        if (const MgErr err = StopInTime(unit))
+            return err;
+    Gexon* const unit = UnitOf(watcher.Get());  // all may have changed meanwhile
+    if (!unit)
+        return kNoErr;
+    if (!IsHeld(unit)) {
+        if (StaysForOthers(unit))
+            gStillCalled.emplace_back(watcher.Get());
+        else
+            LetGoOfViewersAndClients(unit);
+    }
+    unit->MarkAndPurge(0, 1);
+    return kNoErr;
+}
+
 static void CloseWhatLostItsCallers()
 {
     for (size_t i = 0; i < gStillCalled.size();) {
@@ -92,12 +96,19 @@ static void CloseWhatLostItsCallers()
         gStillCalled.erase(gStillCalled.begin() + ptrdiff_t(i));
         if (!unit || isWantedAgain || IsHeld(unit))
             continue;
-        LetGoOfViewersAndClients(unit);
-        unit->MarkAndPurge(0, 1);
+        (void)CloseInTime(object);
         i = 0;  // perhaps it was the last one that called another
     }
 }
 
+static void CloseProbe(Gexon* probe)
+{
+    Component<IProbeRuntime>::Get().UnhookProbe(probe);
+    LetGoOfClients(probe);
+    probe->MarkAndPurge(0, 1);
+}
+
+// The host waits for no answer, but hears when it stays.
 static void CloseUnit(HostCommand& command)
 {
     LinkObj* const object = command.Object();
@@ -107,16 +118,11 @@ static void CloseUnit(HostCommand& command)
     if (!command.Space())
         return;
     (void)CloseChannel(&command.Connection(), command.Header().targetChannel);
-    if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ) {
-        Component<IProbeRuntime>::Get().UnhookProbe(unit);
-        LetGoOfClients(unit);
-    } else if (!IsHeld(unit)) {
-        if (StaysForOthers(unit))
-            gStillCalled.emplace_back(command.Object());
-        else
-            LetGoOfViewersAndClients(unit);
-    }
-    unit->MarkAndPurge(0, 1);
+    if (Component<IProbeRuntime>::Get().IsSmartProbe(unit) || unit->Kind() == kProbeKQ)
+        CloseProbe(unit);
+    else if (const MgErr err = CloseInTime(command.Object()))
+        AnswerHost(command.Connection(), {.opCode = kOpCloseInstrumentFailed, .answers = command.Header().sequence, .hostChannel = command.Header().hostChannel,
+                                          .object = DownLoadableWatcher(command.Object()), .error = err});
     CloseWhatLostItsCallers();
 }
 
@@ -178,10 +184,7 @@ public:
         for (TestSetIterator unit(context); unit; ++unit)
             if (Goes((*unit)->GetOriginal()) && (*unit)->m_execution.CanReset() && (*unit)->m_execution.DataBlock())
                 running.push_back((*unit)->m_execution.DataBlock());
-        for (DataSpace* const each : running)
-            (void)ContextResetKQ(each, 0);
-        const bool haveEnded = running.empty() || HaveResetsEnded(context, kPatienceMs) || std::ranges::none_of(running, IsBeingReset);
-        return haveEnded ? kNoErr : NameWhatDoesntEnd(context);
+        return StopInTime(running, context);
     }
     void Close()
     {
@@ -258,7 +261,7 @@ static bool StopAll(JQContext* context)
 static MgErr StopAllInTime(JQContext* context)
 {
     (void)StopAll(context);
-    return HaveResetsEnded(context, kPatienceMs) ? kNoErr : NameWhatDoesntEnd(context);
+    return WaitForStopped(context);
 }
 
 // Also when the host has gone meanwhile: the next one would take what stayed for what he wants to send. What that one has sent stays.

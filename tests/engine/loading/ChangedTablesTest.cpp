@@ -162,8 +162,10 @@ TEST_F(ChangedTables, InAProcessOfTheirOwn)
     const char* const first = std::getenv(kFirstWord);
     if (!first)
         GTEST_SKIP() << "another test starts it";
+    const char* const seed = std::getenv("FQ_SEED");  // for other values
+    const uint32_t firstSeed = seed ? uint32_t(std::strtoul(seed, nullptr, 10)) : 0;
     for (size_t i = std::strtoul(first, nullptr, 10); i < m_places.size(); i++) {
-        Sequence sequence{uint32_t(i)};
+        Sequence sequence{firstSeed + uint32_t(i)};
         std::cout << kWordIsNext << i << ": " << m_places[i].unit << ", table " << m_places[i].table - kUnitTables << ", at " << m_places[i].offset << std::endl;
         if (Gexon* const unit = LoadChanged(m_places[i], sequence)) {
             RunForAMoment(unit, sequence);

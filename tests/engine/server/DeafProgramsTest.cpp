@@ -4,6 +4,7 @@
 #include "engine/support/ScriptedEngine.h"
 #include "exec/calls/ResetList.h"
 #include "host/TalkingHost.h"
+#include "host/downloads/DownloadSession.h"
 #include "platform/Clock.h"
 #include "remotecall/TSServer.h"
 #include "server/AsyncRef.h"
@@ -16,7 +17,8 @@ namespace {
 
 class DeafPrograms : public ScriptedEngine {
 protected:
-    DeafPrograms() : ScriptedEngine("RT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n") {}
+    DeafPrograms() : ScriptedEngine("RT_FPProtocol.Port=0\nserver.tcp.enabled=True\nserver.tcp.port=0\nserver.tcp.access=\"+127.0.0.1\"\n"
+                                   "CheckSignaturesOnDownload=True\n") {}
 
     void SetUp() override
     {
@@ -122,10 +124,16 @@ TEST_F(DeafPrograms, KeepNobodyWaitingWhenTheirApplicationCloses)
     RunUntil([&] { return !JQContext::IsValidContext(closed) && !gKQRefJar.Size(); });
 }
 
-// He would take the program apart, and hear nothing; nor would the next one be let in.
-TEST_F(DeafPrograms, KeepNoHostWhoCleansUpOrClosesThem)
+// He would take the program apart, and hear nothing; nor would the next one be let in. Who sends another in its place finds an old one there.
+TEST_F(DeafPrograms, KeepNoHostWhoRemovesThem)
 {
-    const struct { int32_t command, answer; } ways[] = {{kOpCleanUpTestSet, kOpCleanedUpTestSet}, {kOpCloseApp, kOpCloseAppAck}};
+    const std::string manifest = DownloadManifest({"deaf.kq"}, GetMyComputerJQContext());
+    const struct { int32_t command, answer; MgErr whenItEnds; std::string data; } ways[] = {
+        {kOpCleanUpTestSet, kOpCleanedUpTestSet, kNoErr, ""},
+        {kOpCloseApp, kOpCloseAppAck, kNoErr, ""},
+        {kOpCloseInstrument, kOpCloseInstrumentFailed, kNoErr, ""},
+        {kOpDownloadManifest, kOpDownloadManifestAck, kWrongSignatureErr, manifest},
+    };
     Play([&] {
         for (const auto& way : ways) {
             Gexon* deaf = nullptr;
@@ -134,12 +142,11 @@ TEST_F(DeafPrograms, KeepNoHostWhoCleansUpOrClosesThem)
                 EXPECT_EQ(ContextRunKQ(deaf, 0, 0, 0), kNoErr);
             });
             Until([&] { return HasBegun(deaf); });
-            const auto close = [&](TalkingHost& host) {
+            const auto remove = [&](TalkingHost& host) {
                 constexpr uint32_t kHostChannel = 7;
                 host.Tell(kOpAttach, Counted(Counted("deaf.kq")), kHostChannel);
                 const uint32_t channel = host.HearUntil(kOpAttachAck).targetChannel;
-                host.Tell(way.command, "", kHostChannel, channel);
-                return MgErr(host.HearUntil(way.answer).error);
+                host.Tell(way.command, way.data, kHostChannel, channel);
             };
             {
                 TalkingHost host(PortForHosts());
@@ -149,7 +156,8 @@ TEST_F(DeafPrograms, KeepNoHostWhoCleansUpOrClosesThem)
                         if (IsResetInProgress())
                             AdvanceClock(31'000);
                 });
-                EXPECT_EQ(close(host), kWrongStateErr) << way.command;
+                remove(host);
+                EXPECT_EQ(host.HearUntil(way.answer).error, kWrongStateErr) << way.command;
                 isAnswered = true;
                 clock.join();
             }
@@ -158,8 +166,11 @@ TEST_F(DeafPrograms, KeepNoHostWhoCleansUpOrClosesThem)
                 EXPECT_TRUE(HasBegun(deaf));
                 LetEnd(deaf);
             });
-            EXPECT_EQ(close(next), kNoErr) << way.command;
-            OnMainLoop([] { EXPECT_FALSE(GetMyComputerJQContext()->FirstKQ()); });
+            remove(next);
+            if (way.command != kOpCloseInstrument) {  // who hears nothing of that
+                EXPECT_EQ(next.HearUntil(way.answer).error, way.whenItEnds) << way.command;
+            }
+            Until([] { return !GetMyComputerJQContext()->FirstKQ(); });
         }
     });
 }

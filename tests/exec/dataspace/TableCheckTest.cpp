@@ -1,4 +1,5 @@
 #include "exec/dataspace/TableCheck.h"
+#include "exec/charts/StripChart.h"
 #include "support/DebugLines.h"
 #include "support/TestKQ.h"
 #include "types/catalogue/BuiltInTDs.h"
@@ -21,10 +22,10 @@ public:
     DSInit& Init() { return *DSInitBlock(Header()); }
     FPDCOInfoTableEntry& Panel(int32_t i) { return static_cast<FPDCOInfoTableEntry*>(DSEntryData(dataSpace, kElements))[i]; }
     int32_t Place(int32_t entry) { return Map().GetDSOffset(entry); }
-    int32_t Add(const TDR& type)
+    int32_t Add(const TDR& type, uint32_t flags = 0)
     {
         uint32_t index = 0;
-        EXPECT_EQ(DataSpaceAddEntry(dataSpace, type, &index, 0), kNoErr);
+        EXPECT_EQ(DataSpaceAddEntry(dataSpace, type, &index, flags), kNoErr);
         return int32_t(index);
     }
 };
@@ -134,6 +135,7 @@ TEST(TableCheck, TakesWhatIsKeptAsTexts)
 TEST(TableCheck, SaysWhatDoesNotFit)
 {
     const struct { const char* misfit; const char* name; void (*change)(CheckedKQ&); } cases[] = {
+        {"the type map", "a number with the fields of a panel element", [](CheckedKQ& unit) { unit.Add(GetiL(), kTMEOperateData); }},
         {"the panel's table", "no such entry", [](CheckedKQ& unit) { unit.Init().fpElementTablePlace = 99; }},
         {"the panel's table", "too many elements", [](CheckedKQ& unit) { unit.Init().fpElementCount = 1000; }},
         {"the clumps", "in the header", [](CheckedKQ& unit) { unit.Init().clumpsPlace = 0; }},
@@ -155,6 +157,11 @@ TEST(TableCheck, SaysWhatDoesNotFit)
         {"the lists", "more to copy out than there are", [](CheckedKQ& unit) { unit.Init().copyOutCountD = 5; }},
         {"the pointer of panel element 0", "a run would begin with a value that its code doesn't find", [](CheckedKQ& unit) { unit.Init().countE = 1, unit.Panel(0).valueSlot = 0; }},
         {"the call record", "over the elements", [](CheckedKQ& unit) { unit.Init().paramTablePlace = TestKQ::kElements; }},
+        {"the charts", "one on the panel that has no record", [](CheckedKQ& unit) {
+             unit.Panel(0).displayFlags = kFPDCOHasCharts;
+             unit.Init().charts = unit.Init().chartCount = 1;
+             unit.Init().chartsPlace = unit.Add(TDRAlignedBlock(sizeof(ChartGroup), 4));
+         }},
         {"the number of panel element 0", "it is another's", [](CheckedKQ& unit) { unit.Panel(0).dcoIdx = 1; }},
         {"the record of panel element 1", "that of another element", [](CheckedKQ& unit) { unit.Panel(1).statusOffset = unit.Panel(0).statusOffset; }},
         {"the record of panel element 0", "of another type", [](CheckedKQ& unit) { unit.Panel(0).tmi = TestKQ::kTerminals + 1; }},

@@ -1,0 +1,16 @@
+// Programs are stopped before a host removes them. One that never looks whether it is stopped would keep him, and after him all others: so
+// nobody waits for it for long, and it stays.
+#pragma once
+#include "core/MgErr.h"
+#include <vector>
+
+class DataSpace;
+class Gexon;
+class JQContext;
+
+bool IsHeld(const Gexon* unit);  // whatever the host closes: the engine's own program, or one that another just calls
+
+// These return kWrongStateErr when that takes too long, and the console names what doesn't end. The main loop goes on meanwhile.
+[[nodiscard]] MgErr WaitForStopped(const JQContext* context);  // whatever has been stopped there
+[[nodiscard]] MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* context);
+[[nodiscard]] MgErr StopInTime(const Gexon* unit);  // also its clones
