@@ -27,7 +27,7 @@ static bool IsRaw(const TDR& type)
     const TDTypeCode code = PlainTypeCode(type.GetTypeCode());
     return (code >= kTCInt8 && code <= kTCFloat64) || code == kTCBoolean || code == kTCFixedPoint || code == kTCRefnum;
 }
-static bool IsText(const TDR& type) { return type.IsStringBase() && !type.IsPath() && !type.IsSubType(); }
+static bool IsText(const TDR& type) { return type.IsStringOnly() || (type.IsStringBase() && !type.IsPath() && !type.IsSubType()); }
 static bool PacksBoolean(const TDR& type, uint32_t version) { return version <= kLastBooleanU16Version && type.IsBool(); }
 
 namespace {
