@@ -208,8 +208,8 @@ static MgErr StorePackedBooleans(const Image& image, uint8_t* first, int32_t cou
 }
 
 namespace {
-// The image, and behind it the zeros that the shortest value of the type has more. To know that value takes as long as reading one, and few
-// images need it: so it is looked for when bytes are missing.
+// The image, with zeros behind it up to the size of the type's shortest value. To find that size takes as long as to read a value, and few
+// images are too short: so it is looked for when bytes are missing.
 class PaddedInputBuf : public MemInputBuf {
 public:
     PaddedInputBuf(const Image& image, const TDR& type, uint32_t version)
