@@ -16,13 +16,17 @@ uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, u
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
                                  uint32_t version, const Endianizer* order, int32_t options, RoomForData* room, IRefnumExchange* refnums)
 {
-    const uint32_t plainSize = datum ? PlainFlatSize(type, version, order) : 0;
-    if (plainSize && plainSize <= length) {
-        UnflattenPlain(type, static_cast<const uint8_t*>(bytes), datum, order);
-        if (err)
-            *err = kNoErr;
-        return plainSize;
-    }
+    const uint32_t read = datum ? UnflattenPlain(type, static_cast<const uint8_t*>(bytes), length, datum, version, order) : 0;
+    if (!read)
+        return UnflattenByStream(bytes, length, type, datum, context, err, version, order, options, room, refnums);
+    if (err)
+        *err = kNoErr;
+    return read;
+}
+
+uint32_t UnflattenByStream(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
+                           uint32_t version, const Endianizer* order, int32_t options, RoomForData* room, IRefnumExchange* refnums)
+{
     MemInputBuf input(bytes, length);
     JQDataReader reader(&input, version, context, order, options);
     reader.ShareRoom(room);

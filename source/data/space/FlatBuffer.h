@@ -15,3 +15,7 @@ uint8_t* FlattenDataToBuffer(void* buffer, const TDR& type, const void* datum, u
 uint32_t UnflattenDataFromBuffer(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
                                  uint32_t version, const Endianizer* order, int32_t options, RoomForData* room = nullptr,
                                  IRefnumExchange* refnums = nullptr);
+// The same, for who knows already that UnflattenPlain doesn't read them.
+uint32_t UnflattenByStream(const void* bytes, uint32_t length, const TDR& type, void* datum, const JQContext* context, MgErr* err,
+                           uint32_t version, const Endianizer* order, int32_t options, RoomForData* room = nullptr,
+                           IRefnumExchange* refnums = nullptr);

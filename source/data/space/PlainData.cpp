@@ -5,12 +5,16 @@
 
 static const TDClusterImp* AsCluster(const TDImp& type) { return type.IsClust() ? static_cast<const TDClusterImp*>(&type) : nullptr; }
 
+static uint32_t SizeIn(const TDImp& type, const TDClusterImp* cluster, uint32_t version, const Endianizer* order)
+{
+    if (version <= kLastBooleanU16Version)
+        return 0;
+    return cluster ? cluster->PlainSizeIn(order) : type.PlainSize();
+}
+
 uint32_t PlainFlatSize(const TDR& type, uint32_t version, const Endianizer* order)
 {
-    if (!type || version <= kLastBooleanU16Version)
-        return 0;
-    const TDClusterImp* const cluster = AsCluster(*type.GetTDImpPtr());
-    return cluster ? cluster->PlainSizeIn(order) : type.GetTDImpPtr()->PlainSize();
+    return type ? SizeIn(*type.GetTDImpPtr(), AsCluster(*type.GetTDImpPtr()), version, order) : 0;
 }
 
 // The same in both directions.
@@ -33,12 +37,19 @@ void FlattenPlain(const TDR& type, const void* datum, uint8_t* flat, const Endia
         MoveNumber(td, data, flat, order);
 }
 
-void UnflattenPlain(const TDR& type, const uint8_t* flat, void* datum, const Endianizer* order)
+uint32_t UnflattenPlain(const TDR& type, const uint8_t* flat, uint32_t length, void* datum, uint32_t version, const Endianizer* order)
 {
+    if (!type)
+        return 0;
     const TDImp& td = *type.GetTDImpPtr();
+    const TDClusterImp* const cluster = AsCluster(td);
+    const uint32_t size = SizeIn(td, cluster, version, order);
+    if (!size || size > length)
+        return 0;
     auto* const data = static_cast<uint8_t*>(datum);
-    if (const TDClusterImp* const cluster = AsCluster(td))
+    if (cluster)
         cluster->UnflattenPlain(order, flat, data, 1);
     else
         MoveNumber(td, flat, data, order);
+    return size;
 }

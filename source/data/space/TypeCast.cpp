@@ -27,7 +27,7 @@ static bool IsRaw(const TDR& type)
     const TDTypeCode code = PlainTypeCode(type.GetTypeCode());
     return (code >= kTCInt8 && code <= kTCFloat64) || code == kTCBoolean || code == kTCFixedPoint || code == kTCRefnum;
 }
-static bool IsText(const TDR& type) { return type.IsStringBase() && !type.IsPath() && !type.IsSubType(); }
+static bool IsText(const TDR& type) { return type.IsStringOnly() || (type.IsStringBase() && !type.IsPath() && !type.IsSubType()); }
 static bool PacksBoolean(const TDR& type, uint32_t version) { return version <= kLastBooleanU16Version && type.IsBool(); }
 
 namespace {
@@ -207,6 +207,63 @@ static MgErr StorePackedBooleans(const Image& image, uint8_t* first, int32_t cou
     return ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(*words.own), first, count, count, kTCBoolean);
 }
 
+namespace {
+// The image, with zeros behind it up to the size of the type's shortest value. To find that size takes as long as to read a value, and few
+// images are too short: so it is looked for when bytes are missing.
+class PaddedInputBuf : public MemInputBuf {
+public:
+    PaddedInputBuf(const Image& image, const TDR& type, uint32_t version)
+        : MemInputBuf(image.bytes, image.length), m_image(image), m_type(type), m_version(version), m_first(image.bytes)
+    {
+    }
+    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, int32_t peek) override
+    {
+        if (!Has(n))
+            if (const MgErr failure = Pad())
+                return err = failure, nullptr;
+        return MemInputBuf::GetDataPointer(n, err, actual, peek);
+    }
+    uint32_t GetBytesRead() override { return uint32_t(m_next - m_first); }
+    uint32_t GetSize() override
+    {
+        (void)Pad();  // who then asks for the bytes hears of it
+        return MemInputBuf::GetSize();
+    }
+
+private:
+    MgErr Pad()
+    {
+        const uint32_t read = GetBytesRead();
+        const uint32_t needed = m_isPadded ? 0 : std::max(FlatSizeOfDefault(m_type, m_version, GetNonSwappingEndianizer()), 0);
+        if (needed > m_image.length) {
+            if (const MgErr err = m_whole.Own(needed))
+                return err;
+            MoveBlock(m_image.bytes, *m_whole.own, m_image.length);
+            m_first = m_whole.bytes;
+            m_next = m_first + read;
+            m_end = m_first + needed;
+        }
+        m_isPadded = true;
+        return kNoErr;
+    }
+
+    const Image& m_image;
+    const TDR& m_type;
+    const uint32_t m_version;
+    const uint8_t* m_first;
+    Image m_whole;
+    bool m_isPadded = false;
+};
+}
+
+static MgErr ReadValue(const TDR& type, const Image& image, void* datum, uint32_t version, const JQContext* context)
+{
+    PaddedInputBuf buffer(image, type, version);
+    JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
+    reader.ReadData(type, datum, 1);
+    return reader.GetError();
+}
+
 // Longer values than the shortest ones leave the last elements as they are.
 static MgErr ReadValues(const TDR& type, const void* bytes, uint32_t length, void* data, int32_t count, uint32_t version, const JQContext* context)
 {
@@ -244,7 +301,7 @@ static MgErr StoreArray(const TDR& type, const Image& image, UHandle* destinatio
     return kNoErr;
 }
 
-static MgErr StoreValue(const TDR& type, Image& image, void* destination, uint32_t version, const JQContext* context)
+static MgErr StoreValue(const TDR& type, const Image& image, void* destination, uint32_t version, const JQContext* context)
 {
     if (type.IsUDClassInst())
         return kFailureErr;
@@ -252,23 +309,13 @@ static MgErr StoreValue(const TDR& type, Image& image, void* destination, uint32
         *static_cast<uint8_t*>(destination) = image.length && *image.bytes >> 7;
         return kNoErr;
     }
-    const uint32_t size = type.DataSize();
-    if (IsRaw(type)) {
-        const uint32_t taken = std::min(size, image.length);
-        MoveBlock(image.bytes, destination, taken);
-        ClearMem(static_cast<uint8_t*>(destination) + taken, size - taken);
-        KeepToType(type, static_cast<uint8_t*>(destination), 1);
-        return kNoErr;
-    }
-    const uint32_t needed = std::max(FlatSizeOfDefault(type, version, GetNonSwappingEndianizer()), 0);
-    Image whole;
-    if (image.length < needed) {
-        if (const MgErr err = whole.Own(needed))
-            return err;
-        MoveBlock(image.bytes, *whole.own, image.length);
-    }
-    const Image& from = whole.own ? whole : image;
-    return ReadValues(type, from.bytes, from.length, destination, 1, version, context);
+    if (!IsRaw(type))
+        return ReadValue(type, image, destination, version, context);
+    const uint32_t size = type.DataSize(), taken = std::min(size, image.length);
+    MoveBlock(image.bytes, destination, taken);
+    ClearMem(static_cast<uint8_t*>(destination) + taken, size - taken);
+    KeepToType(type, static_cast<uint8_t*>(destination), 1);
+    return kNoErr;
 }
 
 static MgErr FindRefnum(const Image& name, const TDR& type, void* destination)
@@ -280,15 +327,10 @@ static MgErr FindRefnum(const Image& name, const TDR& type, void* destination)
 }
 
 // What programs cast most. False: it is something else, or too short.
-static bool CastTextToRecord(const TDR& from, const TDR& to, const void* source, void* destination, uint32_t version)
+static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source, void* destination, uint32_t version)
 {
-    const Endianizer* const order = GetNonSwappingEndianizer();
-    const uint32_t size = to.IsClust() && from.IsStringOnly() ? PlainFlatSize(to, version, order) : 0;
-    const LStr* const text = size ? *static_cast<const LStr* const*>(source) : nullptr;
-    if (!text || text->cnt < int32_t(size))
-        return false;
-    UnflattenPlain(to, text->str, destination, order);
-    return true;
+    const LStr* const text = to.IsClust() && from.IsStringOnly() ? *static_cast<const LStr* const*>(source) : nullptr;
+    return text && text->cnt > 0 && UnflattenPlain(to, text->str, text->cnt, destination, version, GetNonSwappingEndianizer());
 }
 
 MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, const void* source, void* destination, int32_t flags,
@@ -302,7 +344,7 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
         return kNoErr;
     }
     const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion;
-    if (CastTextToRecord(from, to, source, destination, version))
+    if (CastTextToNumbers(from, to, source, destination, version))
         return kNoErr;
     Image image;
     if (const MgErr err = MakeImage(from, source, version, &image))
@@ -312,11 +354,13 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
     if (!image.own && isHandle && *static_cast<void**>(destination) == source)
         if (const MgErr err = image.OwnCopy())
             return err;
+    const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
+    if (to.IsClust())
+        return ReadValue(to, image, destination, version, context);
     if (to.IsRefnumTag() && (IsText(from) || from.IsRefnumTag()))
         return FindRefnum(image, to, destination);
     if (IsText(to))
         return StoreDeclaredString({image.bytes, int32_t(image.length), 1}, static_cast<LStrHandle*>(destination), TDRStringBase(to).GetSize());
-    const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
     if (!to.IsArray())
         return StoreValue(to, image, destination, version, context);
     if (!to.IsArrayInterface())

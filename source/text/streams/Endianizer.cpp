@@ -56,7 +56,7 @@ constinit const Endianizer* const gNativeEndianizer = &kNative;
 
 const Endianizer* EndianizerFromSelector(int32_t selector)
 {
-    const Endianizer* const choices[] = {&kNonSwapping, &kNative, &kSwapping};
+    static const Endianizer* const choices[] = {&kNonSwapping, &kNative, &kSwapping};
     if (uint32_t(selector) < std::size(choices))
         return choices[selector];
     DBG_REPORT(kDWarnInternal, "Unknown endian input");

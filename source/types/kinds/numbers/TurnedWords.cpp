@@ -31,8 +31,7 @@ void TurnWords(int32_t wordSize, int32_t words, const uint8_t* from, int32_t fro
     }
 }
 
-// Single records mostly have numbers of several sizes.
-static void TurnOne(int32_t size, const uint8_t* from, uint8_t* to)
+static void TurnWord(int32_t size, const uint8_t* from, uint8_t* to)
 {
     switch (size) {
     case 1: *to = *from; return;
@@ -43,14 +42,28 @@ static void TurnOne(int32_t size, const uint8_t* from, uint8_t* to)
     }
 }
 
+// Single records mostly have numbers of several sizes.
+template <class Group> static void TurnOne(const Group* group, int32_t bytes, const uint8_t* from, uint8_t* to)
+{
+    for (; bytes > 0; ++group) {
+        const int32_t size = group->size * group->count;
+        if (group->count == 1)
+            TurnWord(size, from, to);
+        else
+            TurnWords(group->size, group->count, from, 0, to, 0, 1);
+        from += size;
+        to += size;
+        bytes -= size;
+    }
+}
+
 void PlainWords::Turn(uint32_t firstGroup, int32_t bytes, const uint8_t* from, int32_t fromStep, uint8_t* to, int32_t toStep, int32_t count) const
 {
+    if (count == 1)
+        return TurnOne(&m_groups[firstGroup], bytes, from, to);
     for (const Group* group = &m_groups[firstGroup]; bytes > 0; ++group) {
         const int32_t size = group->size * group->count;
-        if (group->count == 1 && count == 1)
-            TurnOne(group->size, from, to);
-        else
-            TurnWords(group->size, group->count, from, fromStep, to, toStep, count);
+        TurnWords(group->size, group->count, from, fromStep, to, toStep, count);
         from += size;
         to += size;
         bytes -= size;
