@@ -7,7 +7,7 @@
 #include "core/threads/Lock.h"
 #include "core/threads/ThThread.h"
 #include "exec/dataspace/DataSpace.h"
-#include "exec/panel/DCOCopy.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/systems/ESystem.h"
 #include "files/paths/PathFunctions.h"
 #include "files/resources/ResourceManager.h"
@@ -197,7 +197,7 @@ MgErr CopyDefForJQDLL(const EPDSRecord* record, int32_t terminal)
     const FPDCOInfoTableEntry* const element = DSFPElementOfConnector(called, terminal);
     void* const value = record->params[terminal].value;
     if (element && value)
-        (void)CopyDCOValue(called, element, DSData(called, element->dataOffset), value);  // else it keeps what it has
+        (void)CopyOwnValue(called, element, value);  // else it keeps what it has
     return kNoErr;
 }
 

@@ -3,6 +3,7 @@
 #include "context/IKQExecutionState.h"
 #include "core/DebugStream.h"
 #include "core/threads/Atomic.h"
+#include "core/threads/ThMutex.h"
 #include "exec/calls/Turns.h"
 #include "exec/dataspace/CodeMsg.h"
 #include "exec/dataspace/DataSpace.h"
@@ -47,8 +48,10 @@ static DSHeader* TakeSubroutine(DSHeader* header, QElement* caller, bool copyInp
 {
     if (!AtomicExchangeSet(header->entry.busy))
         return EnterSubroutine(header, caller);
-    if (copyInputs && CallOf(caller))
-        return Answer(CopyInputs(header, caller));
+    if (copyInputs && CallOf(caller)) {
+        { const ThMutexHolder visitor(header->entry.rights); }  // perhaps somebody only works on its values: see OwnValues
+        return AtomicExchangeSet(header->entry.busy) ? Answer(CopyInputs(header, caller)) : EnterSubroutine(header, caller);
+    }
     caller->waitedDataSpace = header;
     caller->state = kQESubroutineBusy;
     return Answer(kCalleeBusy);

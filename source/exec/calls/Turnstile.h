@@ -10,6 +10,7 @@
 //                                                      gives it back with the lock
 //     waits, with the lock  himself, into the queue    nobody has it any more
 //     stops a call, same    whose call it is           that caller has it
+//     visits it, same       the go element, as caller  nothing: he has looked before whether anybody waits or is being stopped
 //
 // Who stops a unit passes that on to the units that it calls, for each of its clumps. A clump without a mark of its own works for
 // the unit's next caller by then, and is left alone.
@@ -59,6 +60,15 @@ public:
         std::atomic_thread_fence(std::memory_order_seq_cst);
         return m_header->entry.caller == caller;
     }
+
+    // For who works on the unit's data without running it: until EndVisit, with the same hold of the lock, nobody comes in. False: somebody
+    // has the data space, or is about to.
+    bool TryVisit() const
+    {
+        QElement* nobody = nullptr;
+        return !HasOthers() && std::atomic_ref(m_header->entry.caller).compare_exchange_strong(nobody, &m_header->goElement);
+    }
+    void EndVisit() const { __atomic_store_n(&m_header->entry.caller, nullptr, __ATOMIC_RELEASE); }
 
     // Null stops whoever is inside, or comes next. False: the caller isn't inside any more, or works for somebody else, and nothing
     // has happened.

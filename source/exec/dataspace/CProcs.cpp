@@ -12,6 +12,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/panel/StatusLock.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "exec/running/RunStage.h"
@@ -191,6 +192,7 @@ int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon
 
 int32_t NormalKQReserveUnReserveProc(DSHeader* header)
 {
+    const OwnValues own(header);  // new defaults that have waited for this
     for (int32_t i = 0; i < header->fpElementCount; i++)
         if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && element->isConstant)
             DSFPStatus(header, element)->changedOnPanel = 0;

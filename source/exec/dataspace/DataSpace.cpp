@@ -4,8 +4,11 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/interfaces/IExecKQ.h"
+#include "exec/panel/OwnValues.h"
+#include "exec/panel/StatusLock.h"
 #include "types/core/TDHooks.h"
 #include <algorithm>
+#include <optional>
 
 // Calls visit(entry, datum, size) for each datum, and stops at one that ends behind the block.
 template <class Visit> static void ForEachDatum(DataSpace* dataSpace, Visit visit)
@@ -74,6 +77,7 @@ void DataSpaceDispose(DataSpace* dataSpace)
         return;
     if (DSHeader* const header = dataSpace->Header()) {
         DataSpaceDeflateAll(dataSpace);
+        ForgetNewDefaults(header);
         header->tag = 0;  // who still names it must not take it for a data space
     }
     FreeObject(dataSpace);
@@ -155,12 +159,30 @@ MgErr DataSpaceGrow(DataSpace* dataSpace)
     return err;
 }
 
+// Null: the entry is none of a panel element. Mostly the elements follow each other there as in their table.
+static FPDCOStatus* StatusAt(DSHeader* header, const TypeMapEntry& entry, int32_t* next)
+{
+    if (!header->initialized || !(entry.GetFlags() & kTMEAnyField))
+        return nullptr;
+    for (int32_t left = header->fpElementCount; left > 0; left--) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(header, *next);
+        *next = *next + 1 < header->fpElementCount ? *next + 1 : 0;
+        if (element && element->statusOffset == entry.GetDSOffset())
+            return DSFPStatus(header, element);
+    }
+    return nullptr;
+}
+
 void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes)
 {
     *handles = *bytes = 0;
     if (!gCompleteDataSizeProc)
         return;
+    int32_t next = 0;
     ForEachDatum(dataSpace, [&](const TypeMapEntry& entry, uint8_t* datum, int32_t size) {
+        std::optional<StatusLock> lock;  // panels may be writing
+        if (FPDCOStatus* const status = StatusAt(dataSpace->Header(), entry, &next))
+            lock.emplace(status);
         int32_t itsHandles = 0, itsBytes = 0;
         gCompleteDataSizeProc(datum, size, entry.GetTD(), &itsHandles, &itsBytes);
         *handles += itsHandles;

@@ -9,6 +9,8 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "exec/panel/DCOCopy.h"
+#include "exec/panel/DCOTransfer.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/running/KQNormalCRoutine.h"
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/containers/TDFunction.h"
@@ -59,7 +61,11 @@ MgErr CallRecord::TakeCalledValue(uint32_t i)
     const FPDCOInfoTableEntry* const element = DSFPElementOfConnector(called, int32_t(i));
     const bool hasValue = element && called->paramTable && int32_t(i) < called->paramTable->count;
     const void* const value = hasValue ? called->paramTable->Params()[i].value : nullptr;
-    return value && m_params[i].value ? CopyDCOValue(called, element, const_cast<void*>(value), m_params[i].value) : kNoErr;
+    if (!value || !m_params[i].value)
+        return kNoErr;
+    const OwnValues own(called);
+    return own.AreAtRest() ? CopyDCOValue(called, element, value, m_params[i].value)
+                           : ReadDCOTransferData(called, element->dcoIdx, m_params[i].value, kTransferAlways, nullptr, nullptr);
 }
 
 MgErr CallRecord::Fill()

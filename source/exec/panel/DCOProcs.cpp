@@ -6,6 +6,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/panel/PanelData.h"
 #include "exec/running/RunStage.h"
 #include "exec/systems/ExecObserver.h"
@@ -56,17 +57,15 @@ MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault)
     return first;
 }
 
-// The value as the default of one data space of a unit.
-static MgErr TakeDefault(DSHeader* header, int32_t index, const void* value)
+static MgErr ShowDefault(DSHeader* header, int32_t index)
 {
-    const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
-    if (!element)
-        return kNoErr;
-    uint8_t* const own = DSData(header, element->dataOffset);
-    const MgErr err = CopyDCOValue(header, element, value, own);
-    if (err || !header->isSubroutine || !element->alsoOperate)
-        return err;
-    return CopyDCOValue(header, element, own, DSData(header, OperateOffset(element)));
+    {
+        const OwnValues own(header);
+        if (void* const value = own.Find(DSFPElement(header, index)))
+            return NormalKQDCOCopyToOpProc(header, index, value, kTransferAlways, 0);
+    }
+    ShowWhatTheCodeHas(header, index);
+    return kNoErr;
 }
 
 MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
@@ -77,14 +76,15 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
     if (!toDefault) {
         if (element->isConstant && IsOwnParent(element) && ExecUnits().IndicatorConstantsEnabled(header->unit))
             return kNoErr;
-        return NormalKQDCOCopyToOpProc(header, index, DSData(header, element->dataOffset), kTransferAlways, 0);
+        return ShowDefault(header, index);
     }
     void* const value = OperateValueOf(header, index).datum;
     if (!value)
         return kArgErr;
     MgErr err = ReadDCOTransferData(header, index, value, kTransferAlways, nullptr, nullptr);  // the panel may not have the newest one yet
     for (DataSpace* each = header->cloneSource ? header->cloneSource : header->owner; each && !err; each = each->Header()->nextClone)
-        err = TakeDefault(each->Header(), index, value);
+        if (const FPDCOInfoTableEntry* const same = DSFPElement(each->Header(), index))
+            err = OwnValues(each->Header()).SetDefault(same, value);
     return err;
 }
 

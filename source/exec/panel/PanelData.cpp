@@ -16,6 +16,7 @@
 #include "exec/notices/KQNotifications.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/panel/ShownRefs.h"
 #include "exec/panel/StatusLock.h"
 
@@ -42,7 +43,7 @@ int32_t ShrinkFPDCOData(DataSpace* dataSpace)
     for (int32_t i = 0; i < header->fpElementCount; i++)
         if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i))
             released += ShrinkOperateValue(header, element);
-    if (!header->running)
+    if (const OwnValues own(header); own.AreAtRest())
         released += DataSpaceShrinkData(dataSpace, true);
     return released;
 }

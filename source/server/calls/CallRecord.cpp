@@ -1,4 +1,5 @@
 #include "server/calls/CallRecord.h"
+#include "core/threads/ThMutex.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
 #include "units/Gexon.h"
@@ -25,6 +26,7 @@ MgErr CallRecord::TakeUnitsValue(uint32_t terminal)
     void* const place = Params()[terminal].value;
     if (!value || !place)
         return kNoErr;
+    const ThMutexHolder lock(called->Header()->entry.rights);  // so nobody sets it: see OwnValues
     return m_pane.GetEltTD(terminal).CopyData(value, place, m_header->unit->GetContext(), 0);
 }
 

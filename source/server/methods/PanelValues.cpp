@@ -6,6 +6,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
 #include "exec/panel/DCOTransfer.h"
+#include "exec/panel/OwnValues.h"
 #include "loading/LoadSources.h"
 #include "types/core/variants/JqVariant.h"
 #include "units/Gexon.h"
@@ -27,7 +28,7 @@ MgErr GetCtlValueVariant(DataSpace* dataSpace, const FPDCOInfoTableEntry* elemen
     copy.Init(type);
     if (!copy.GetData())
         return kMemErr;
-    if (const MgErr err = ofCode ? CallFPDCOCopyProc(dataSpace, element->dcoIdx, DSData(header, element->dataOffset), copy.GetData())
+    if (const MgErr err = ofCode ? CopyOwnValue(header, element, copy.GetData())
                                  : ReadDCOTransferData(header, element->dcoIdx, copy.GetData(), kTransferAlways, nullptr, nullptr))
         return err;
     return CodeOf([&] {

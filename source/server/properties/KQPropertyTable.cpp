@@ -4,6 +4,7 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/panel/OwnValues.h"
 #include "gencode/GeneratedCodeProfiler.h"
 #include "libraries/JQLibrary.h"
 #include "libraries/LibraryRefs.h"
@@ -90,7 +91,8 @@ static uint32_t DataSize(const Gexon& unit)
 {
     int32_t total = 0;
     for (DataSpace* dataSpace = unit.m_execution.dataBlock; dataSpace; dataSpace = dataSpace->Header()->nextClone) {
-        if (dataSpace->Header()->running)
+        const OwnValues own(dataSpace->Header());
+        if (!own.AreAtRest())
             Fail(kWrongStateErr);
         int32_t handles = 0, bytes = 0;
         DataSpaceMemoryUsage(dataSpace, &handles, &bytes);

@@ -3,6 +3,7 @@
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/panel/DCOCopy.h"
+#include "exec/panel/OwnValues.h"
 #include "units/clones/ParallelDS.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQLinkObj.h"
@@ -47,9 +48,11 @@ static DSLinkObj* LinkObjOf(DataSpace* dataSpace)
 static void TakeDefaults(DataSpace* from, DataSpace* to)
 {
     DSHeader* const header = from->Header();
+    const OwnValues own(header);
     for (int32_t i = 0; DSFPElements(header) && i < header->fpElementCount; i++) {
         const FPDCOInfoTableEntry& element = DSFPElements(header)[i];
-        OrThrow(CopyDCOValue(header, &element, DSData(header, element.dataOffset), DSData(to->Header(), element.dataOffset)));
+        if (const void* const value = own.Find(&element))
+            OrThrow(CopyDCOValue(header, &element, value, DSData(to->Header(), element.dataOffset)));
     }
 }
 
@@ -63,7 +66,7 @@ static void CloneData(Gexon* original, Gexon* clone)
     MgErr err = kNoErr;
     clone->m_execution.dataBlock = DataSpaceClone(&err, clone, source);
     OrThrow(err);
-    if (source != own && !KQIsActive(original))  // while it runs, its code has them
+    if (source != own)
         TakeDefaults(own, clone->m_execution.dataBlock);
 }
 

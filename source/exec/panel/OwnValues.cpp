@@ -1,0 +1,168 @@
+#include "exec/panel/OwnValues.h"
+#include "core/JQExcept.h"
+#include "core/threads/Atomic.h"
+#include "core/threads/Lock.h"
+#include "data/space/WholeCopy.h"
+#include "exec/calls/Turnstile.h"
+#include "exec/dataspace/CProcs.h"
+#include "exec/panel/DCOCopy.h"
+#include "exec/panel/DCOTransfer.h"
+#include <map>
+#include <utility>
+
+// -- What running units are to have as defaults
+
+namespace {
+
+// Each value is used only with its unit's lock.
+class NewDefaults {
+public:
+    TempDatum* Find(const DSHeader* header, int32_t element)
+    {
+        const std::lock_guard guard(m_lock);
+        const auto found = m_values.find({header, element});
+        return found == m_values.end() ? nullptr : &found->second;
+    }
+    // Below 0: there is none.
+    int32_t FirstOf(const DSHeader* header)
+    {
+        const std::lock_guard guard(m_lock);
+        const auto first = m_values.lower_bound({header, 0});
+        return first == m_values.end() || first->first.first != header ? -1 : first->first.second;
+    }
+    TempDatum& Make(const DSHeader* header, int32_t element)
+    {
+        const std::lock_guard guard(m_lock);
+        return m_values[{header, element}];
+    }
+    void Remove(const DSHeader* header, int32_t element)
+    {
+        std::unique_lock guard(m_lock);
+        const auto removed = m_values.extract({header, element});
+        guard.unlock();  // the value goes without it
+    }
+
+private:
+    Lock<"new defaults"> m_lock;
+    std::map<std::pair<const DSHeader*, int32_t>, TempDatum> m_values;
+};
+
+}  // namespace
+
+static NewDefaults& Waiting()
+{
+    static NewDefaults defaults;
+    return defaults;
+}
+
+void ForgetNewDefaults(const DSHeader* header)
+{
+    for (int32_t element = Waiting().FirstOf(header); element >= 0; element = Waiting().FirstOf(header))
+        Waiting().Remove(header, element);
+}
+
+static MgErr KeepAsNewDefault(DSHeader* header, const FPDCOInfoTableEntry* element, const void* value)
+{
+    const TDR type = DCOValueType(header, element);
+    return CodeOf([&] {
+        TempDatum& kept = Waiting().Make(header, element->dcoIdx);
+        const bool isFirst = !kept.GetData();
+        if (isFirst)
+            kept.Init(type);
+        const MgErr err = kept.GetData() ? CopyWhole(type, value, kept.GetData(), [&](void* copy) { return type.CopyData(value, copy, DSGetKQContext(header), 0); })
+                                         : kMemErr;
+        if (err && isFirst)
+            Waiting().Remove(header, element->dcoIdx);
+        OrThrow(err);
+    });
+}
+
+// -- Who has the data space
+
+// Before its initialisation nobody can run it.
+static bool TakesTurns(const DSHeader* header) { return header->initialized && header->entry.tag == kKQEntryRecTag; }
+
+static bool TryVisit(DSHeader* header)
+{
+    if (!TakesTurns(header))
+        return true;
+    if (!header->isSubroutine)
+        return Turnstile(header).TryVisit();
+    if (header->subKQCallClass == kCallReentrantSubroutine && header->reservationCount)
+        return false;  // its caller comes in without asking
+    return !AtomicExchangeSet(header->entry.busy);
+}
+
+static void EndVisit(DSHeader* header)
+{
+    if (!TakesTurns(header))
+        return;
+    if (header->isSubroutine)
+        AtomicExchangeClear(header->entry.busy);
+    else
+        Turnstile(header).EndVisit();
+}
+
+OwnValues::OwnValues(DSHeader* header) : m_header(header), m_lock(header->entry.rights), m_atRest(TryVisit(header))
+{
+    if (m_atRest)
+        PutWhatWaits();
+}
+
+OwnValues::~OwnValues()
+{
+    if (m_atRest)
+        EndVisit(m_header);
+}
+
+// -- The values
+
+void* OwnValues::Find(const FPDCOInfoTableEntry* element) const
+{
+    if (!m_atRest && element->isIndicator)
+        return nullptr;
+    const TempDatum* const next = Waiting().Find(m_header, element->dcoIdx);
+    return next ? next->GetData() : DSData(m_header, element->dataOffset);
+}
+
+MgErr OwnValues::Put(const FPDCOInfoTableEntry* element, const void* value) const
+{
+    uint8_t* const own = DSData(m_header, element->dataOffset);
+    return CodeOf([&] {
+        const MgErr err = CopyDCOValue(m_header, element, value, own);
+        if (err || !m_header->isSubroutine || !element->alsoOperate)
+            return err;
+        return CopyDCOValue(m_header, element, own, DSData(m_header, OperateOffset(element)));
+    });
+}
+
+MgErr OwnValues::SetDefault(const FPDCOInfoTableEntry* element, const void* value)
+{
+    if (!m_atRest)
+        return element->isIndicator ? kNoErr : KeepAsNewDefault(m_header, element, value);
+    const MgErr err = Put(element, value);
+    if (!err)
+        Waiting().Remove(m_header, element->dcoIdx);  // it had no memory before
+    return err;
+}
+
+// What there is no memory for waits on.
+void OwnValues::PutWhatWaits() const
+{
+    for (int32_t i = Waiting().FirstOf(m_header); i >= 0; i = Waiting().FirstOf(m_header)) {
+        const FPDCOInfoTableEntry* const element = DSFPElement(m_header, i);
+        if (element && Put(element, Waiting().Find(m_header, i)->GetData()) == kMemErr)
+            return;
+        Waiting().Remove(m_header, i);
+    }
+}
+
+MgErr CopyOwnValue(DSHeader* header, const FPDCOInfoTableEntry* element, void* destination)
+{
+    {
+        const OwnValues own(header);
+        if (const void* const value = own.Find(element))
+            return CopyDCOValue(header, element, value, destination);
+    }
+    return ReadDCOTransferData(header, element->dcoIdx, destination, kTransferAlways, nullptr, nullptr);
+}
