@@ -83,6 +83,20 @@ struct ReferenceCall {
     unsigned reference;
     ResumePoint (*next)(struct QElement*);
 };
+
+/* A call takes the one that the unit's last call has left behind. Clumps that call side by side may need more, and leave one. */
+static inline struct ReferenceCall* TakeCallRecord(void)
+{
+    struct ReferenceCall* left = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, 0, __ATOMIC_RELAXED);
+    return left ? left : DSNewPClr(sizeof *left);
+}
+static inline void LeaveCallRecord(struct ReferenceCall* call)
+{
+    struct ReferenceCall* other = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, call, __ATOMIC_RELEASE);
+    if (other)
+        DSDisposePtr(other);
+}
+
 static ResumePoint LeaveReference(struct QElement* element)
 {
     struct ReferenceCall* call = (struct ReferenceCall*)gElement->codeWord;
@@ -91,7 +105,7 @@ static ResumePoint LeaveReference(struct QElement* element)
     gElement->paramTable = 0;
     gElement->codeWord = 0;
     KQRefFinishNativeCall(call->reference);
-    DSDisposePtr(call);
+    LeaveCallRecord(call);
     return next(gElement);
 }
 
@@ -108,17 +122,16 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
 static inline ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
     struct DSHeader* callee = 0;
-    struct ReferenceCall* call = DSNewPClr(sizeof *call);
+    struct ReferenceCall* call = TakeCallRecord();
     const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(reference, &callee);
     gElement->codeWord = error;
     if (error) {
-        DSDisposePtr(call);
+        LeaveCallRecord(call);
         return next;
     }
     call->reference = reference;
     call->next = next;
-    call->table.tag = kKQParamTableTag;
-    call->table.count = count;
+    call->table = (struct KQParamTable){.tag = kKQParamTableTag, .count = count};
     for (int i = 0; i < count; i++)
         call->terminals[i] = (struct KQParam){terminals[i], sizeof(int)};
     gElement->codeWord = (unsigned)call;
