@@ -93,12 +93,12 @@ static void TypeThereAndBack_ours(benchmark::State& state)
 }
 BENCHMARK(TypeThereAndBack_ours)->Name("TypeThereAndBack/ours");
 
-template <class Number, int32_t kCode> static void NumbersToDoubles_ours(benchmark::State& state)
+template <class Number, TDTypeCode kCode> static void NumbersToDoubles_ours(benchmark::State& state)
 {
-    OwnedArrayDataPtr array(TDTypeCode(kCode));
+    OwnedArrayDataPtr array(kCode);
     const std::vector<Number> numbers(1000, 7);
     std::vector<double> doubles(1000);
-    if (array.SetElements(TDTypeCode(kCode), numbers.data(), numbers.size()))
+    if (array.SetElements(kCode, numbers.data(), numbers.size()))
         abort();
     for (auto _ : state) {
         int32_t count = 0;

@@ -111,7 +111,7 @@ TEST(KavloURL, BuildsAddressesStepByStep)
     EXPECT_THROW(KavloURL::Segment(u"", '.'), exception::SyntaxError);
     EXPECT_THROW(KavloURL::Segment('/'), exception::SyntaxError);
     EXPECT_THROW(KavloURL::Segment('\\').getName(), exception::SyntaxError);
-    EXPECT_THROW(url.setKind(0), exception::InvalidArgument);
+    EXPECT_THROW(url.setKind(KavloURL::Kind(0)), exception::InvalidArgument);
     EXPECT_THROW(url.at(3), exception::OutOfRange);
     url.removeLast();
     EXPECT_EQ(url.size(), 2u);

@@ -120,9 +120,9 @@ TEST_F(TagLists, StandInGroups)
     EXPECT_EQ(list->Filter_GetMatchingRec(LText("MID").h), list->Master_GetMatchingRec(LText("mid").h));
     EXPECT_EQ(list->Filter_GetMatchingRec(LText("hidden").h), nullptr);
     int32_t first = 0, last = 0;
-    EXPECT_EQ(list->CountRecordsInCategory(0x2000, &first, &last), 2);
+    EXPECT_EQ(list->CountRecordsInCategory(TagDisplayFilter(0x2000), &first, &last), 2);
     EXPECT_EQ(last - first, 2);
-    EXPECT_EQ(list->CountRecordsInCategory(0x8000, &first, &last), 0);
+    EXPECT_EQ(list->CountRecordsInCategory(TagDisplayFilter(0x8000), &first, &last), 0);
     EXPECT_EQ(first, 7);
 }
 

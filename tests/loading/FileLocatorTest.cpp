@@ -22,9 +22,9 @@ class Watcher final : public IProgressProc {
 public:
     Watcher() { Component<IProgressProc>::Provide(this); }
     ~Watcher() { Component<IProgressProc>::Provide(nullptr); }
-    IProgressProc::Answer LoadProgress(const std::string& name, ConstPath, QuadChar) override { return IProgressProc::Answer(seen += name + " ", load); }
-    IProgressProc::Answer SearchProgress(ConstPath folder, QuadChar) override { return IProgressProc::Answer(seen += folder->ToString(PathRef::kStringUnix) + " ", search); }
-    int32_t load = kGoOn, search = kGoOn;
+    Answer LoadProgress(const std::string& name, ConstPath, QuadChar) override { return seen += name + " ", load; }
+    Answer SearchProgress(ConstPath folder, QuadChar) override { return seen += folder->ToString(PathRef::kStringUnix) + " ", search; }
+    Answer load = kGoOn, search = kGoOn;
     std::string seen;
 };
 
@@ -81,9 +81,11 @@ TEST_F(FileLocatorTest, WhoeverWatchesMayStopIt)
 {
     Put("/c/libs/deep/a.txt", "a");
     m_paths.searched = {PathOf("/c/libs/*")};
-    struct { int32_t load, search; std::string result; int32_t cancelled; } const cases[] = {
-        {IProgressProc::kCancelLoad, 1, "43", 1}, {IProgressProc::kEndLoad, 1, "43", 0},         {1, IProgressProc::kCancelLoad, "43", 1},
-        {1, IProgressProc::kEndSearch, "43", 0},  {IProgressProc::kBrowse, 0, "/c/libs/deep/a.txt", 0}};
+    using Progress = IProgressProc;
+    struct { Progress::Answer load, search; std::string result; int32_t cancelled; } const cases[] = {
+        {Progress::kCancelLoad, Progress::kGoOn, "43", 1}, {Progress::kEndLoad, Progress::kGoOn, "43", 0},
+        {Progress::kGoOn, Progress::kCancelLoad, "43", 1}, {Progress::kGoOn, Progress::kEndSearch, "43", 0},
+        {Progress::kBrowse, Progress::Answer(0), "/c/libs/deep/a.txt", 0}};
     for (const auto& c : cases) {
         LoadState load(LinkIdentity(), LoadStateFlags::kNoDialog);
         Watcher watcher;

@@ -32,7 +32,7 @@ protected:
     {
         EXPECT_EQ(m_mgr.AddClass(Id(name), name, "", ""), kNoErr);
         for (const char* parent : parents)
-            EXPECT_EQ(m_mgr.AddParentForClassId(Id(name), Id(parent), mark), kNoErr);
+            EXPECT_EQ(m_mgr.AddParentForClassId(Id(name), Id(parent), OMParentMark(mark)), kNoErr);
         return m_mgr.FindClass(Id(name));
     }
 

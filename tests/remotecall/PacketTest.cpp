@@ -110,7 +110,7 @@ TEST_F(Packets, CarryConnectorPanes)
     TDWFunction pane(nullptr);
     for (const bool isOutput : {false, true}) {
         pane << TDRInt32("number");
-        EXPECT_EQ(pane.AppendTerminalFlags(isOutput ? uint32_t(kTerminalOutput) : kTerminalPlain), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(isOutput ? kTerminalOutput : kTerminalPlain), kNoErr);
     }
     const TDRFunction type(pane);
     const std::string bytes = Built([&](TCPServerPacket& packet) { packet.PutTypeDescriptor(type, gJQEditorVersion); });

@@ -21,7 +21,7 @@ TDRFunction Pane(std::initializer_list<Terminal> terminals, int16_t pattern = 0)
         TDW type = terminal.type.CloneOrCheckOut();
         EXPECT_EQ(type.SetName(terminal.name), kNoErr);
         pane << type;
-        EXPECT_EQ(pane.AppendTerminalFlags(terminal.isOutput ? uint32_t(kTerminalOutput) : kTerminalPlain), kNoErr);
+        EXPECT_EQ(pane.AppendTerminalFlags(terminal.isOutput ? kTerminalOutput : kTerminalPlain), kNoErr);
     }
     pane.SetConPanePattern(pattern);
     return TDRFunction(pane.CheckIn());

@@ -50,7 +50,7 @@ TDR UnitDescription::ConnectorPane() const
     TDWFunction pane(nullptr);
     for (int32_t i = 0; i < int32_t(terminals.size()); i++) {
         pane << TypeWithLabel(terminals[i]);
-        const uint32_t flags = terminals[i].use == DatumUse::kOutput ? uint32_t(kTerminalOutput) : 0;
+        const TerminalFlags flags = terminals[i].use == DatumUse::kOutput ? kTerminalOutput : kTerminalPlain;
         Check(pane.AppendTerminalFlags(IsOfOwnClass(terminals, dispatched, i) ? flags | kTerminalDynamicDispatch : flags));
     }
     return TDRFunction(pane);

@@ -3,10 +3,10 @@
    Fields without a word about threads are written by main or by the thread that runs the unit, single bytes without a
    lock. */
 #pragma once
-#include "context/IKQExecutionState.h"
 #include "exec/dataspace/KQEntryRec.h"
 
 #ifdef __cplusplus
+#include "context/IKQExecutionState.h"
 class DSTM;
 class DataSpace;
 class Gexon;
@@ -206,7 +206,7 @@ struct DSHeader {
     DataSpace* cloneSource;
 };
 
-enum SubKQCallClass : int32_t {
+enum SubKQCallClass {
     kCallReentrantSubroutine, kCallSerialSubroutine, kCallReentrant, kCallSerial, kCallPooled, kCallOther
 };
 

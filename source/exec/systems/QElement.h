@@ -3,8 +3,6 @@
 #pragma once
 #include <stdint.h>
 
-enum WaitKind : uint8_t;
-
 struct DSHeader;
 struct EContext;
 
@@ -41,7 +39,7 @@ struct QElement {
     uint32_t index;                     /* its own number in the data space */
     uint32_t codeWords[2];              /* compiled code's own; the first can be its highlight state */
     uint8_t lowestOnce;                 /* the next yield puts it on level 0 */
-    WaitKind waitKind;                   /* of a caller on a wait queue; 0: the callee's clump runs for it */
+    uint8_t waitKind;                   /* WaitKind: of a caller on a wait queue; 0: the callee's clump runs for it */
     uint8_t reserved[2];
 };
 

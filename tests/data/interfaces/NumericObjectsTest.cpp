@@ -61,7 +61,7 @@ template <class I> static void SetAndGetThroughTheTable(const TDR& type, const _
 {
     using V = typename I::Value;
     alignas(8) V datum{};
-    for (const int32_t mode : {kReferToDatum, kCopyDatum}) {
+    for (const DataObjectMode mode : {kReferToDatum, kCopyDatum}) {
         TestObject<I> object(type, &datum, mode);
         EXPECT_EQ(CallSlot(object, 7, value), kNoErr);
         const V got = CallSlot<V>(object, 6);

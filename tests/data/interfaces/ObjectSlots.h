@@ -14,7 +14,7 @@ template <class Result = int32_t, class... Args> Result CallSlot(void* object, i
 template <class I> class TestObject {
 public:
     TestObject() = default;
-    TestObject(const TDR& type, void* datum, int32_t mode = kReferToDatum)
+    TestObject(const TDR& type, void* datum, DataObjectMode mode = kReferToDatum)
     {
         IJQData* made = nullptr;
         EXPECT_EQ(JQDataInterfaceFactory(type, datum, mode, true, &made), kNoErr);

@@ -37,7 +37,7 @@ protected:
             const std::string bytes{std::istreambuf_iterator<char>(file), {}};
             UHandle data = nullptr;
             ASSERT_EQ(DSCopyBlockToHandle(&data, bytes.data(), bytes.size()), kNoErr);
-            const uint32_t flags = name == std::string("sum.kq") ? 0 : uint32_t(kAddTopLevel);
+            const ArchiveAddFlags flags = name == std::string("sum.kq") ? kAddPlain : kAddTopLevel;
             ASSERT_EQ(ArchiveAddMemoryFile(archive, data, PText(name), {1, 1, MakeQuadChar("TEXT"), 0x10008000, true, flags}, nullptr, nullptr), kNoErr);
             GetADEntryForName(archive, PText(name))->type = kUnitFileType;  // without what menus would want to know
         }

@@ -28,7 +28,7 @@ inline void MarkToRunWhenOpened(const char* unit)
 }
 
 inline void PutUnitArchive(const std::string& name, std::initializer_list<const char*> units, const std::string& folder = UNIT_FILES,
-                           uint32_t flags = 0)
+                           ArchiveAddFlags flags = kAddPlain)
 {
     int32_t archive = 0;
     ASSERT_EQ(ArchiveCreateInMemory(&archive), kNoErr);

@@ -41,7 +41,7 @@ TEST_F(DisposedUnits, LeaveNoEventsThatNameThem)
         for (const int32_t code : all) {
             uint32_t arguments[8] = {};
             arguments[withUnitSecond.count(code)] = uint32_t(uintptr_t(unit));
-            ASSERT_EQ(Component<IJQMain>::Get().PostUserEvent(code, arguments, false), kNoErr);
+            ASSERT_EQ(Component<IJQMain>::Get().PostUserEvent(CodeEvent(code), arguments, false), kNoErr);
         }
     }
     RemoveUnit(gone);

@@ -121,7 +121,7 @@ TEST_F(TwoCallers, BadCallsAreReported)
     DSHeader broken{};
     EXPECT_EQ(ReleaseDSStaticProc(&broken, m_first, kCallSerial), 1);
     EXPECT_EQ(ReleaseDSStaticProc(&m_callee.header, nullptr, kCallSerial), 1);
-    EXPECT_EQ(AcquireDSStaticProc(&m_callee.header, m_first, 0, 9), nullptr);
+    EXPECT_EQ(AcquireDSStaticProc(&m_callee.header, m_first, 0, SubKQCallClass(9)), nullptr);
     EXPECT_EQ(KQEntrance(m_first, nullptr), 0);
     EXPECT_EQ(KQExit(&m_callee.header.entry), reinterpret_cast<QElement*>(1));
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "NULL or bad KQEntry pointer in ReleaseDS"},

@@ -217,7 +217,7 @@ TEST(RemoteKQMethod, IsWrittenAsOthersReadIt)
         {{kCallCleanupProcsPrivate, {}}, atServer, " 00000020 00000000 00000001"},
         {{kFPDCOOpFlagsSetPrivate, {3, 1, 2}}, atClient, " 00000028 00000000 00000003 00000001 00000002 00000000"},
         {{kUpdateDCOFromOpData, {5}}, nullptr, " 00000025 00000000 00000005 00000000"},
-        {{kUpdateDCOFromExecData, {5, 0, 0, 9}, 2}, nullptr, " 00000024 00000002 00000005 00000000 00000000 00000009 00000000"},
+        {{kUpdateDCOFromExecData, {5, 0, 0, 9}, fq::jq::remoteobject::RMethodFlags(2)}, nullptr, " 00000024 00000002 00000005 00000000 00000000 00000009 00000000"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Hex(c.method, c.sender), c.bytes);

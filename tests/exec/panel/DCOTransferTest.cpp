@@ -27,7 +27,7 @@ protected:
     int32_t Read(int32_t mode)  // -1: it is not the time
     {
         int32_t value = -1;
-        EXPECT_EQ(ReadDCOTransferData(m_header, 0, &value, mode, nullptr, nullptr), kNoErr);
+        EXPECT_EQ(ReadDCOTransferData(m_header, 0, &value, TransferMode(mode), nullptr, nullptr), kNoErr);
         return value;
     }
     void OpenPanel() { m_header->fpHeapStatus = m_header->windowOpen = 1; }
@@ -65,7 +65,7 @@ TEST_F(Transfer, KeepsAValueThatCouldNotBeFetched)
         DebugLines reports;
         int32_t value = 0;
         const uint8_t sound = std::exchange(routine, 17);
-        EXPECT_EQ(ReadDCOTransferData(m_header, 0, &value, mode, nullptr, nullptr), kArgErr);
+        EXPECT_EQ(ReadDCOTransferData(m_header, 0, &value, TransferMode(mode), nullptr, nullptr), kArgErr);
         routine = sound;
         EXPECT_EQ(Read(mode), 9 + mode);
     }

@@ -99,7 +99,7 @@ TEST(ConfigExec, ReadsAndWritesTheSettings)
     ASSERT_EQ(ConfigExec(handle.words, kConfigExecSettings), kNoErr);
     EXPECT_EQ(handle[2], -2);
     EXPECT_EQ(handle[26], 8);
-    EXPECT_EQ(ConfigExec(handle.words, 3), kArgErr);
+    EXPECT_EQ(ConfigExec(handle.words, ConfigExecMode(3)), kArgErr);
     handle[0] = 28;
     EXPECT_EQ(ConfigExec(handle.words, kConfigExecWrite), kArgErr);
 }

@@ -58,7 +58,7 @@ TEST_F(UnitAccessRights, WhatIsNoRecordIsReportedAndRefused)
     DebugLines lines;
     EXPECT_EQ(UnitAccess(&other, &a, kUnitAccessAcquire), kUnitAccessRefused);
     EXPECT_EQ(UnitAccess(nullptr, &a, kUnitAccessAcquire), kUnitAccessRefused);
-    EXPECT_EQ(UnitAccess(record, &a, 9), kUnitAccessRefused);
+    EXPECT_EQ(UnitAccess(record, &a, UnitAccessFn(9)), kUnitAccessRefused);
     auto reported = lines.Take();
     ASSERT_EQ(reported.size(), 3u);
     EXPECT_NE(reported[0].text.find("(oops)"), std::string::npos) << reported[0].text;

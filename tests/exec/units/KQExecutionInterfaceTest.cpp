@@ -64,7 +64,7 @@ TEST(KQExecutionInterface, KnowsWhatCanBeReset)
         const bool runs = HasOwnRun(KQExecState(state)) || state == kKQSuspended || state == kKQRetrying || state == kKQResuming;
         EXPECT_EQ(unit.execution.CanReset(), runs) << state;
         unit.execution.freeRun = true;
-        EXPECT_EQ(unit.execution.CanReset(), runs || IsAtRest(state)) << state;
+        EXPECT_EQ(unit.execution.CanReset(), runs || IsAtRest(KQExecState(state))) << state;
     }
 }
 

@@ -23,7 +23,7 @@ TEST(PathFunctions, MakePaths)
     EXPECT_EQ(Shown(made), "(none)");
     EXPECT_EQ(FEmptyPath(made), made);
     EXPECT_EQ(Shown(made), "/");
-    EXPECT_EQ(FMakePath(nullptr, 4, nullptr), nullptr);
+    EXPECT_EQ(FMakePath(nullptr, PathCode(4), nullptr), nullptr);
     EXPECT_EQ(FMakePath(nullptr, kNotAPathCode, kNameA, nullptr), nullptr);
     FDestroyPath(&made);
     EXPECT_EQ(made, nullptr);
@@ -83,11 +83,11 @@ TEST(PathFunctions, TellKindsApart)
 
 TEST(PathFunctions, ChangeTheRoot)
 {
-    const struct { const char* path; int32_t type; MgErr err; const char* result; } cases[] = {
+    const struct { const char* path; PathCode type; MgErr err; const char* result; } cases[] = {
         {"/a/b", kRelPathCode, kNoErr, "a/b"},  {"a/b", kAbsPathCode, kNoErr, "/a/b"},
         {"../a", kAbsPathCode, kNoErr, "/../a"}, {"/", kRelPathCode, kNoErr, "."},
         {"/a", kUNCPathCode, kNoErr, "(unc)/a"}, {"/a", kNotAPathCode, kArgErr, "/a"},
-        {"/a", 7, kArgErr, "/a"},                {"(none)", kAbsPathCode, kArgErr, "(none)"},
+        {"/a", PathCode(7), kArgErr, "/a"},                {"(none)", kAbsPathCode, kArgErr, "(none)"},
         {"(null)", kAbsPathCode, kNoErr, "/"},
     };
     for (const auto& c : cases) {

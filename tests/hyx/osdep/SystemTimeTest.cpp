@@ -16,7 +16,7 @@ static ATime128 Seconds(int64_t seconds, uint64_t fraction = 0) { return ATime12
 TEST(ConvertTime, CountsUnitsSinceTheEpoch)
 {
     constexpr int64_t from1970 = 2'082'844'800;
-    struct Case { ATime128 time; int32_t epoch; uint32_t unit; int32_t rounding; int64_t count; int32_t status; };
+    struct Case { ATime128 time; int32_t epoch; TimeUnit unit; TimeRounding rounding; int64_t count; int32_t status; };
     for (const auto& [time, epoch, unit, rounding, count, status] : {
             Case{Seconds(0), 1970, kSeconds, kRoundToZero, -from1970, 0},
             Case{Seconds(0), 1601, k100Nanoseconds, kRoundToZero, 95'616'288'000'000'000, 0},
@@ -33,8 +33,8 @@ TEST(ConvertTime, CountsUnitsSinceTheEpoch)
             Case{Seconds(from1970 + 30, 1), 1970, kMinutes, kRoundToEven, 1, 0},  // a trace above the half
             // Wrong arguments leave 1904, seconds and the whole part.
             Case{Seconds(5), 2000, kSeconds, kRoundToZero, 5, kTimeArgumentErr},
-            Case{Seconds(from1970 + 5), 1970, 17, kRoundToZero, 5, kTimeArgumentErr},
-            Case{Seconds(from1970 + 5, kHalf), 1970, kSeconds, 5, 5, kTimeArgumentErr},
+            Case{Seconds(from1970 + 5), 1970, TimeUnit(17), kRoundToZero, 5, kTimeArgumentErr},
+            Case{Seconds(from1970 + 5, kHalf), 1970, kSeconds, TimeRounding(5), 5, kTimeArgumentErr},
             // These products come out with the right sign when they wrap.
             Case{Seconds(from1970 + 40), 1970, kAttoseconds, kRoundToZero, INT64_MAX, kTimeOverflowErr},
             Case{Seconds(from1970 - 40), 1970, kAttoseconds, kRoundToZero, INT64_MIN, kTimeOverflowErr},
@@ -45,7 +45,7 @@ TEST(ConvertTime, CountsUnitsSinceTheEpoch)
         EXPECT_EQ(found, status) << unit << " " << count;
         EXPECT_EQ(ConvertTime(time, epoch, unit, rounding), count);
         found = -1;
-        ConvertTime(time, epoch, fq::hyx::osdep::TimeUnit(unit), fq::hyx::osdep::TimeRounding(rounding), &found);
+        ConvertTime(time, epoch, unit, rounding, &found);
         EXPECT_EQ(found, -1);
     }
 }

@@ -21,7 +21,7 @@ public:
 
 class Add : public AsyncMethod {
 public:
-    Add(uint32_t value, uint32_t flags = 0) : AsyncMethod(kAddID, flags), m_value(value) {}
+    Add(uint32_t value, uint32_t flags = 0) : AsyncMethod(kAddID, fq::jq::remoteobject::RMethodFlags(flags)), m_value(value) {}
     Add* Clone() const override { return new Add(m_value, Flags()); }
     void Execute(RemoteObj* obj) const override { static_cast<Sum*>(obj)->added.push_back(m_value); }
     bool Equal(const RMethod* other) const override { return RMethod::Equal(other) && static_cast<const Add*>(other)->m_value == m_value; }

@@ -246,7 +246,7 @@ private:
         }
         case kWithParams: return withParams(Guarded<&SetErrorIOClustWithRsrcAndParamBlock, kErrorCode>);
         case kForPropertyNode: return withParams(Guarded<&SetErrorIOClustForPropNode, kErrorCode>);
-        default: return Guarded<&SetErrorIOClust, kErrorCode>(cluster, call.status, call.code, call.kind, source, header, 0);
+        default: return Guarded<&SetErrorIOClust, kErrorCode>(cluster, call.status, call.code, ErrorSourceKind(call.kind), source, header, 0);
         }
     }
 

@@ -107,7 +107,7 @@ TEST_F(RegistrationChanges, NumbersThatAreNoSessionsHarmNothing)
         ASSERT_EQ(Renew(), kNoErr);
         const ThMutexHolder hold(gRefObjMutex);
         RefObject* object = &session;
-        EXPECT_FALSE(gEventOracle.ShouldGenerateEvent({20, kValueEvent, 0}, &object));
+        EXPECT_FALSE(gEventOracle.ShouldGenerateEvent({EventSource(20), kValueEvent, 0}, &object));
         EXPECT_TRUE(GetUDRefnumEvents(&session).empty());
         UnregisterUDRefnumEvents(&session);
         EXPECT_EQ(gEventOracle.FlushPendingUDRefnumEvents(&session), kNoErr);

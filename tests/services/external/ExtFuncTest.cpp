@@ -21,18 +21,18 @@ TEST(ExtFunc, TextsAreGuarded)
     const struct { int32_t kind; std::string bytes; } cases[] = {{kParamCStr, std::string("pump\0", 5)}, {kParamPStr, "\4pump"}};
     for (const auto& c : cases) {
         UHandle target = nullptr;
-        ASSERT_EQ(ExtFuncParamSizeWrapper(source, &target, 0, 4, 1, c.kind, kParamGuard), kNoErr);
+        ASSERT_EQ(ExtFuncParamSizeWrapper(source, &target, 0, 4, 1, ExtFuncParamKind(c.kind), kParamGuard), kNoErr);
         EXPECT_EQ(Bytes(target, 4, 5), c.bytes);
         EXPECT_EQ(ExtFuncParamCheckGuardWrapper(&target, 0, 4, 1), kNoErr);
         (*target)[4 + 5] = 0;
         EXPECT_EQ(ExtFuncParamCheckGuardWrapper(&target, 0, 4, 1), kDamagedGuardErr);
         *reinterpret_cast<int32_t*>(*target) = 0x7FFFFFFF;
         EXPECT_EQ(ExtFuncParamCheckGuardWrapper(&target, 0, 4, 1), kDamagedGuardErr) << "the count was overwritten";
-        ASSERT_EQ(ExtFuncParamSrcGuardWrapper(source, &target, 1, 4, 1, c.kind, kParamGuard), kNoErr);
+        ASSERT_EQ(ExtFuncParamSrcGuardWrapper(source, &target, 1, 4, 1, ExtFuncParamKind(c.kind), kParamGuard), kNoErr);
         EXPECT_EQ(Bytes(target, 4, 5), c.bytes);
-        EXPECT_EQ(ExtFuncParamSrcCheckGuardWrapper(&target, 1, 4, 1, c.kind), kNoErr);
-        ASSERT_EQ(ExtFuncParamSrcGuardWrapper(nullptr, &target, 1, 4, 1, c.kind, kParamGuard), kNoErr);
-        EXPECT_EQ(ExtFuncParamSrcCheckGuardWrapper(&target, 1, 4, 1, c.kind), kNoErr);
+        EXPECT_EQ(ExtFuncParamSrcCheckGuardWrapper(&target, 1, 4, 1, ExtFuncParamKind(c.kind)), kNoErr);
+        ASSERT_EQ(ExtFuncParamSrcGuardWrapper(nullptr, &target, 1, 4, 1, ExtFuncParamKind(c.kind), kParamGuard), kNoErr);
+        EXPECT_EQ(ExtFuncParamSrcCheckGuardWrapper(&target, 1, 4, 1, ExtFuncParamKind(c.kind)), kNoErr);
         DSDisposeHandle(target);
     }
     DSDisposeHandle(source);
@@ -52,7 +52,7 @@ TEST(ExtFunc, WideIntegersGoThroughNarrowOnes)
     for (const int32_t flags : {0, int32_t(kParamSigned)}) {
         UHandle copy = nullptr;
         ASSERT_EQ(ExtFuncParamSrcGuardWrapper(reinterpret_cast<UHandle>(source), &copy, 1, 8, 8, kParamArrayData, kParamNarrow), kNoErr);
-        ASSERT_EQ(ExtFuncParamSizeWrapper(nullptr, &copy, 1, 8, 8, kParamArrayData, kParamReturned | flags), kNoErr);
+        ASSERT_EQ(ExtFuncParamSizeWrapper(nullptr, &copy, 1, 8, 8, kParamArrayData, ExtFuncParamFlags(kParamReturned | flags)), kNoErr);
         EXPECT_EQ(reinterpret_cast<Array*>(*copy)->elements[1], flags ? int64_t(-2) : 0xFFFFFFFE);
         EXPECT_EQ(reinterpret_cast<Array*>(*copy)->elements[2], 7);
         DSDisposeHandle(copy);

@@ -23,7 +23,7 @@ protected:
     {
         TestDatum datum(m_map.GetTME(type).GetTD(), digits);
         const PathRef path = At("a");
-        EXPECT_EQ(FPWriteBinary(AsFile(path), true, datum.Data(), &m_map, type, nullptr, flags, order), kNoErr) << digits;
+        EXPECT_EQ(FPWriteBinary(AsFile(path), true, datum.Data(), &m_map, type, nullptr, WriteBinaryFlags(flags), order), kNoErr) << digits;
         const std::string bytes = Contents("a");
         return DigitsOf(bytes.data(), bytes.size());
     }

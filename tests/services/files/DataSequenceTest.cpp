@@ -135,10 +135,9 @@ protected:
     }
     void ThroughFile(const SomeKind& kind, const std::string& flat)
     {
-        constexpr int32_t kWithSizes = 4;
         TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
         const PathRef path = At("data");
-        ASSERT_EQ(FPWriteBinary(AsFile(path), true, value.Data(), m_map.get(), 0, nullptr, kWithSizes, 0), kNoErr);
+        ASSERT_EQ(FPWriteBinary(AsFile(path), true, value.Data(), m_map.get(), 0, nullptr, kWriteSizes, 0), kNoErr);
         ASSERT_EQ(FPReadBinary(AsFile(path), true, nullptr, nullptr, back.Data(), m_map.get(), -1, 0, 0, 0, 0, nullptr), kNoErr);
         ASSERT_EQ(back.Digits(), value.Digits());
     }

@@ -18,10 +18,10 @@ TEST_F(FileOpeningTest, DoesWhatTheOperationSays)
         const PathRef missing = At("missing"), there = At("there");
         Put("there", "old");
         uint32_t refnum = 77;
-        EXPECT_EQ(FPOpenFilePrim(&missing, c.operation, 0, &refnum, 0), c.whenMissing) << c.operation;
+        EXPECT_EQ(FPOpenFilePrim(&missing, FileOperation(c.operation), 0, &refnum, 0), c.whenMissing) << c.operation;
         EXPECT_EQ(FIsARefNum(refnum), !c.whenMissing);
         EXPECT_EQ(FPClose(refnum), c.whenMissing ? kArgErr : kNoErr);
-        EXPECT_EQ(FPOpenFilePrim(&there, c.operation, 0, nullptr, 0), c.whenThere) << c.operation;
+        EXPECT_EQ(FPOpenFilePrim(&there, FileOperation(c.operation), 0, nullptr, 0), c.whenThere) << c.operation;
         EXPECT_EQ(Contents("there"), c.left) << c.operation;
         std::filesystem::remove(HostPath("missing"));
     }
@@ -38,7 +38,7 @@ TEST_F(FileOpeningTest, RefusesWhatNamesNoFile)
     EXPECT_EQ(FPOpenFilePrim(&file, kCreateFile, 4, &refnum, 1), kArgErr);
     EXPECT_EQ(refnum, 0u);
     EXPECT_FALSE(file.Exists());
-    EXPECT_EQ(RTFPOpen(&file, kCreateFile, kFMReadWrite, 3, nullptr, 0, &refnum, 0, nullptr), kArgErr);
+    EXPECT_EQ(RTFPOpen(&file, kCreateFile, kFMReadWrite, FileDenyMode(3), nullptr, 0, &refnum, 0, nullptr), kArgErr);
 }
 
 TEST_F(FileOpeningTest, ClosedRefnumsAreKnownAsSuch)
@@ -66,7 +66,7 @@ TEST_F(FileOpeningTest, OtherDenyModesKeepPositionAndContents)
     ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
     ASSERT_EQ(FMWrite(file, 5, nullptr, "first"), kNoErr);
     EXPECT_EQ(FPDenyAccess(refnum, kFMDenyWrite), kNoErr);
-    EXPECT_EQ(FPDenyAccess(refnum, 3), kArgErr);
+    EXPECT_EQ(FPDenyAccess(refnum, FileDenyMode(3)), kArgErr);
     ASSERT_EQ(FRefNumToFD(refnum, &file), kNoErr);
     ASSERT_EQ(FMWrite(file, 7, nullptr, " second"), kNoErr);
     EXPECT_EQ(FPClose(refnum), kNoErr);

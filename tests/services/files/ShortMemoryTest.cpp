@@ -23,7 +23,7 @@ TEST_F(ShortMemoryTest, LosesNoRecordsAndNoRefnums)
     EXPECT_EQ(FPClose(refnum), kNoErr);
     int32_t written = 0;
     ForEachFailingAllocation([&] {
-        if (const MgErr err = Guarded<&RTFPOpen, kErrorCode>(&path, kOpenFile, 0, 0, &m_map, kString, &refnum, 0, nullptr)) {
+        if (const MgErr err = Guarded<&RTFPOpen, kErrorCode>(&path, kOpenFile, kFMReadWrite, kFMDenyAll, &m_map, kString, &refnum, 0, nullptr)) {
             EXPECT_EQ(refnum, 0u) << err;
             return false;
         }

@@ -22,7 +22,7 @@ TEST(NumberStrings, ShowIntegers)
     };
     for (const auto& c : cases) {
         LText text("old");
-        EXPECT_EQ(RTMakeIntStr(c.width, c.numType, c.value, &text.h, c.base, c.isSigned), kNoErr);
+        EXPECT_EQ(RTMakeIntStr(c.width, NumType(c.numType), c.value, &text.h, c.base, c.isSigned), kNoErr);
         EXPECT_EQ(text.Str(), c.text);
     }
     LText text("old");
@@ -34,7 +34,7 @@ TEST(NumberStrings, ShowIntegers)
 TEST(NumberStrings, ShowRealNumbers)
 {
     const double pi = 3.14159, distance = 12345.678;
-    using Make = MgErr(int32_t, int32_t, int32_t, LStrHandle*, int32_t, const void*);
+    using Make = MgErr(int32_t, int32_t, int32_t, LStrHandle*, NumType, const void*);
     const struct {
         Make* make;
         int32_t width, precision;
@@ -105,7 +105,7 @@ TEST(NumberStrings, ShowSmallSignedIntegers)
     const int32_t minusFive = -5;
     for (const int32_t numType : {iB, iW}) {
         LText text;
-        EXPECT_EQ(RTMakeIntStr(0, numType, &minusFive, &text.h, 10, 1), kNoErr);
+        EXPECT_EQ(RTMakeIntStr(0, NumType(numType), &minusFive, &text.h, 10, 1), kNoErr);
         EXPECT_EQ(text.Str(), "-5");
     }
 }

@@ -77,7 +77,7 @@ TEST_F(RandomText, DatesAreWritten)
         ATime128 time = ATime128::FromParts(int64_t(uint64_t(m_random()) << 32 | m_random()) >> m_random() % 64, m_random());
         ExpectLittle(format.Str(), format.Str().size(), 0, [&] {
             LText text;
-            (void)FormatDateTimeString(format.h, kTimeStampCode, &time, int32_t(m_random() % 2), &text.h);
+            (void)FormatDateTimeString(format.h, NumType(kTimeStampCode), &time, int32_t(m_random() % 2), &text.h);
         });
     }
 }

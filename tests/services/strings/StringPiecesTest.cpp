@@ -92,9 +92,9 @@ TEST(StringPieces, AreExchangedWithOtherLanguages)
 
     LText inner;
     for (const int32_t kind : {0, int32_t(kXStrPascal)}) {
-        EXPECT_EQ(LStrToInnerLStrXStr(text.h, &inner.h, kind), kNoErr);
+        EXPECT_EQ(LStrToInnerLStrXStr(text.h, &inner.h, XStrFlag(kind)), kNoErr);
         EXPECT_EQ(inner.Str(), kind ? "\x03" "abc" : std::string("abc\0", 4));
-        EXPECT_EQ(InnerLStrXStrToLStr(inner.h, &back.h, kind), kNoErr);
+        EXPECT_EQ(InnerLStrXStrToLStr(inner.h, &back.h, XStrFlag(kind)), kNoErr);
         EXPECT_EQ(back.Str(), "abc");
     }
     // Neither a terminator nor all the bytes that it says it has.

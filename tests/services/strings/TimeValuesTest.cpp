@@ -21,12 +21,12 @@ TEST(TimeValues, AreFormattedByTheirTypeCode)
     } cases[] = {{kTimeStampCode, &noon, "2003-12-31"}, {fD, &seconds, "2003-12-31"}, {uL, &whole, "2003-12-31"}, {fD | 0x10, &seconds, "2003-12-31"}, {fD, &none, "NaN"}};
     for (const auto& c : cases) {
         LText text("old");
-        EXPECT_EQ(FormatDateTimeString(year.h, c.code, c.datum, 1, &text.h), kNoErr);
+        EXPECT_EQ(FormatDateTimeString(year.h, NumType(c.code), c.datum, 1, &text.h), kNoErr);
         EXPECT_EQ(text.Str(), c.text) << c.code;
     }
     DebugLines lines;
     LText text("old");
-    EXPECT_EQ(FormatDateTimeString(year.h, 0x30, &seconds, 1, &text.h), kArgErr);
+    EXPECT_EQ(FormatDateTimeString(year.h, NumType(0x30), &seconds, 1, &text.h), kArgErr);
     EXPECT_EQ(FormatDateTimeString(year.h, cD, &seconds, 1, &text.h), kArgErr);
     EXPECT_EQ(FormatDateTimeString(year.h, fD, nullptr, 1, &text.h), kArgErr);
     EXPECT_EQ(text.Str(), "old");

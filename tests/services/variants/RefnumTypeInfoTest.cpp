@@ -13,7 +13,7 @@ struct RefnumTypeInfo : testing::Test {
 
     AlignedTypes types;
     HeldType refnum{GetiL()}, contained, data;
-    auto kind = RefnumKind(-1);
+    RefnumKind kind = RefnumKind(-1);
     int32_t classCode = -1;
     LText name{"old"}, other{"old"};
 

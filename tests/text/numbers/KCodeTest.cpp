@@ -73,7 +73,7 @@ TEST(KCode, ComesFromADisplayFormat)
 
 TEST(KCode, ReadsIntegers)
 {
-    const struct { int16_t kCode; const char* text; int32_t type; int64_t value; int32_t isWhole; } cases[] = {
+    const struct { int16_t kCode; const char* text; NumType type; int64_t value; int32_t isWhole; } cases[] = {
         {66, "ff", iL, 255, 1}, {66, "ff zz", iL, 255, 0}, {67, " 17  ", iL, 15, 1}, {68, "101", iQ, 5, 1},
         {64, "-5", iQ, -5, 1}, {0, "-5", iW, -5, 1}, {65, "-5", iL, 99, 0}, {64, "x", iL, 99, 0},
     };

@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 #include <limits>
 
-template <class T> static std::string Text(T value, int32_t type, int32_t kCode, int32_t* exponent = nullptr)
+template <class T> static std::string Text(T value, NumType type, int32_t kCode, int32_t* exponent = nullptr)
 {
     char text[256];
     int16_t code = int16_t(kCode);

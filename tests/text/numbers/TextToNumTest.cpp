@@ -8,7 +8,7 @@
 
 static const uint8_t* Bytes(const char* text) { return reinterpret_cast<const uint8_t*>(text); }
 
-struct IntCase { const char* text; int32_t type, base; int64_t value; int32_t read; };
+struct IntCase { const char* text; NumType type; int32_t base; int64_t value; int32_t read; };
 
 TEST(TextToNum, ReadsIntegers)
 {
@@ -42,7 +42,7 @@ TEST(TextToNum, ReadsIntegers)
 
 TEST(TextToNum, ReadsLongIntegers)
 {
-    const struct { const char* text; int32_t type, base, isUnsigned; int64_t value; } cases[] = {
+    const struct { const char* text; NumType type; int32_t base, isUnsigned; int64_t value; } cases[] = {
         {"-9223372036854775808", iQ, 10, 0, INT64_MIN}, {"9223372036854775808", iQ, 10, 0, INT64_MAX},
         {"18446744073709551615", uQ, 10, 1, -1}, {"99999999999999999999", uQ, 10, 1, -1},
         {"FFFFFFFFFFFFFFFF", iQ, 16, 0, -1}, {"4294967295", uL, 10, 1, 4294967295}, {"4294967295", iL, 10, 0, INT32_MAX},

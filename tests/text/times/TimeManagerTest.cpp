@@ -34,6 +34,6 @@ TEST(TimeTexts, RefuseAnotherMode)
 {
     DebugLines lines;
     char buffer[128] = "before";
-    EXPECT_STREQ(DateCStringInto(kEvening, 4, buffer), "before");
+    EXPECT_STREQ(DateCStringInto(kEvening, DateStyle(4), buffer), "before");
     EXPECT_EQ(lines.Take(), std::vector<DebugLine>({{kDWarnInternal, "Invalid mode"}}));
 }

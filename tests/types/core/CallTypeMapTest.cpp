@@ -14,7 +14,7 @@ TEST(CallTypeMap, HoldsHeaderTableAndParameters)
     } terminals[] = {{GetiL(), 0}, {GetfD(), kTerminalOutput | kTerminalInplace | 1}, {GetiL(), kTerminalOutput | kTerminalInplace | 0}};
     for (const auto& terminal : terminals) {
         ASSERT_EQ(pane.AppendEltTD(terminal.td), kNoErr);
-        ASSERT_EQ(pane.AppendTerminalFlags(terminal.flags), kNoErr);
+        ASSERT_EQ(pane.AppendTerminalFlags(TerminalFlags(terminal.flags)), kNoErr);
     }
     const std::unique_ptr<DSTM> map = CreateCallDSTM(TDRFunction(pane));
     ASSERT_TRUE(map);

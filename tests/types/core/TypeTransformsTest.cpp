@@ -98,7 +98,7 @@ TEST(TypeTransforms, ForgetsWhatNoCallerNotices)
         TDWFunction td(nullptr);
         td << terminal;
         td.SetFunctionFlags(FunctionFlags(functionFlags));
-        EXPECT_EQ(td.AppendTerminalFlags(terminalFlags), kNoErr);
+        EXPECT_EQ(td.AppendTerminalFlags(TerminalFlags(terminalFlags)), kNoErr);
         return td;
     };
     TDW td(function(record(" \tn\n", 7), 0xF01, 0xFFFF).GetTDImpPtr());

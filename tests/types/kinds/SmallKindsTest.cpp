@@ -176,7 +176,7 @@ TEST(MakeDefault, KnowsThePlainTypes)
     } cases[] = {{kTCVoid, GetVoidTD()}, {kTCBoolean, GetBoolTD()}, {kTCString, GetStringTD()}, {kTCPath, GetPathTD()},
                  {kTCPict, GetPictTD()}, {kTCTag, GetTagTD()}, {kTCSubString, GetSubStringTD()}, {kTCUnitFloat32, GetfS()}};
     for (const auto& c : cases)
-        EXPECT_EQ(MakeDefault(c.code), c.td.GetTDImpPtr()) << c.code;
+        EXPECT_EQ(MakeDefault(TDTypeCode(c.code)), c.td.GetTDImpPtr()) << c.code;
     EXPECT_TRUE(lines.Take().empty());
     EXPECT_FALSE(MakeDefault(kTCBooleanU16));
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "MakeDefault for type 0x00000020 not supported yet"}}));

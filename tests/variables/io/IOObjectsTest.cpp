@@ -36,11 +36,11 @@ protected:
 
     template <class T> MgErr Read(uint32_t refnum, int32_t type, T* data, int32_t how = kReadVariable)
     {
-        return SharedVariableDynamicReadCallback(0, how, &refnum, &dataSpace, type, 0, 0, data, nullptr, &occurrence, &timeout, &isError);
+        return SharedVariableDynamicReadCallback(0, VariableAccessId(how), &refnum, &dataSpace, type, 0, 0, data, nullptr, &occurrence, &timeout, &isError);
     }
     template <class T> MgErr Write(uint32_t refnum, int32_t type, const T& data, int32_t how = kWriteVariable)
     {
-        return SharedVariableDynamicWriteCallback(0, how, &refnum, &dataSpace, type, 0, &data, &occurrence, &timeout, &isError);
+        return SharedVariableDynamicWriteCallback(0, VariableAccessId(how), &refnum, &dataSpace, type, 0, &data, &occurrence, &timeout, &isError);
     }
     static uint64_t Scan(uint32_t engine)
     {

@@ -48,4 +48,4 @@ extern "C" int Lengthen(unsigned char* text, int*, int) { return text[5] = 's'; 
 
 // To be called when the program has ended.
 static void CleanUp(void*) { setenv("SITE_CLEANED", "1", 1); }
-extern "C" int RegisterCleanup(int mode) { return RTSetCleanupProc(CleanUp, nullptr, mode); }
+extern "C" int RegisterCleanup(int mode) { return RTSetCleanupProc(CleanUp, nullptr, CleanupMode(mode)); }

@@ -7,7 +7,7 @@ extern "C" int ContainedNumber(int wanted)
 {
     JqVariant *number = nullptr, *refnum = nullptr, *contained = nullptr;
     LStrHandle name = nullptr;
-    int16_t kind = 0;
+    RefnumKind kind = RefnumKind(0);
     int32_t classCode = 0;
     uint32_t representation = 0;
     MgErr error = JqVariantAllocateIfNeeded(&number);

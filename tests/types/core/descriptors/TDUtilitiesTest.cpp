@@ -42,7 +42,7 @@ TEST(ConvertBoolArrayElts, StartsEachRowInItsOwnWord)
 TEST(ConvertBoolArrayElts, RefusesOtherTypes)
 {
     DebugLines lines;
-    EXPECT_EQ(ConvertBoolArrayElts(nullptr, nullptr, 1, 1, 0x22), kArgErr);
+    EXPECT_EQ(ConvertBoolArrayElts(nullptr, nullptr, 1, 1, TDTypeCode(0x22)), kArgErr);
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "ConvertBoolArrayElts bad type=0x00000022"}}));
     EXPECT_EQ(ConvertBoolArrayElts(nullptr, nullptr, 1, 0, kTCBoolean), kArgErr);
 }
@@ -136,7 +136,7 @@ TEST(MakeDefault, RefusesCodesWithoutOne)
 {
     DebugLines lines;
     EXPECT_FALSE(MakeDefault(kTCBooleanU16));
-    EXPECT_FALSE(MakeDefault(0x110));
+    EXPECT_FALSE(MakeDefault(TDTypeCode(0x110)));
     EXPECT_EQ(lines.Take(), (std::vector<DebugLine>{{kDWarn, "MakeDefault for type 0x00000020 not supported yet"},
                                                     {kDWarn, "MakeDefault for type 0x00000100 not supported yet"}}));
 }

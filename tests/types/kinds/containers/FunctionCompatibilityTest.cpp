@@ -11,7 +11,7 @@ static TDR Function(const Terminals& terminals, int16_t pattern = 17, std::vecto
     TDWFunction td(nullptr);
     for (const auto& [type, flags] : terminals) {
         td << type;
-        EXPECT_EQ(td.AppendTerminalFlags(flags), kNoErr);
+        EXPECT_EQ(td.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     }
     td.SetConPanePattern(pattern);
     for (const auto& [terminal, thrall] : thralls)

@@ -15,7 +15,7 @@ static TDWFunction SomeFunction()
     const std::pair<TDR, uint32_t> terminals[] = {{GetiL(), kTerminalRequired}, {GetStringTD(), 0x12340000}, {GetiL(), kTerminalOutput}};
     for (const auto& [type, flags] : terminals) {
         td << type;
-        EXPECT_EQ(td.AppendTerminalFlags(flags), kNoErr);
+        EXPECT_EQ(td.AppendTerminalFlags(TerminalFlags(flags)), kNoErr);
     }
     td.SetConPanePattern(17);
     td.SetFunctionFlags(kFunctionFlag0200);
