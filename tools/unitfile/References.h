@@ -109,6 +109,17 @@ static ResumePoint LeaveReference(struct QElement* element)
     return next(gElement);
 }
 
+/* Word by word: the compiler would call a routine that clears it. */
+static inline void BeginTable(volatile struct KQParamTable* table, int count)
+{
+    table->profile = 0;
+    table->unit = 0;
+    table->next = 0;
+    table->flags = table->callerNode = table->observerWord = table->keepsHeldUnits = 0;
+    table->tag = kKQParamTableTag;
+    table->count = count;
+}
+
 static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
 {
     struct DSHeader** dataSpace = 0;
@@ -131,7 +142,7 @@ static inline ResumePoint CallUnit(unsigned reference, void** terminals, int cou
     }
     call->reference = reference;
     call->next = next;
-    call->table = (struct KQParamTable){.tag = kKQParamTableTag, .count = count};
+    BeginTable(&call->table, count);
     for (int i = 0; i < count; i++)
         call->terminals[i] = (struct KQParam){terminals[i], sizeof(int)};
     gElement->codeWord = (unsigned)call;

@@ -143,16 +143,20 @@ static MgErr EndCall(uint32_t ref)
     return kNoErr;
 }
 
+// What a plain call leaves to others is behind a function each, so that it needs no frame.
+[[gnu::noinline]] static MgErr BeginWithLock(uint32_t ref, DataSpace** dataSpace) noexcept { return Guarded<&BeginCall, kErrorCode>(ref, dataSpace); }
+[[gnu::noinline]] static MgErr EndWithLock(uint32_t ref) noexcept { return Guarded<&EndCall, kErrorCode>(ref); }
+
 MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace) noexcept
 {
     DataSpace* const called = CallGate::Enter(ref, CallersContext());
     if (!called) [[unlikely]]
-        return Guarded<&BeginCall, kErrorCode>(ref, dataSpace);
+        return BeginWithLock(ref, dataSpace);
     *dataSpace = called;
     return kNoErr;
 }
 
 MgErr KQRefFinishNativeCall(uint32_t ref) noexcept
 {
-    return CallGate::Leave(ref) ? MgErr(kNoErr) : Guarded<&EndCall, kErrorCode>(ref);
+    return CallGate::Leave(ref) ? MgErr(kNoErr) : EndWithLock(ref);
 }
