@@ -56,9 +56,9 @@ template <Way way> void CallUnits(benchmark::State& state)
     RemoveUnit(unit);
 }
 
-void CallByReference(benchmark::State& state)
+void CallByReference(benchmark::State& state, const char* caller)
 {
-    Gexon* const unit = LoadCaller(state, "asksadds.kq", {"adds.kq"});
+    Gexon* const unit = LoadCaller(state, caller, {"adds.kq"});
     if (!unit)
         return;
     const PathRef path("/c/adds.kq", PathRef::kStringUnix);
@@ -70,6 +70,9 @@ void CallByReference(benchmark::State& state)
     RemoveUnit(unit);
     (void)KQRefRelease(ref);
 }
+
+void CallWithOwnRecord(benchmark::State& state) { CallByReference(state, "asksadds.kq"); }
+void CallChosen(benchmark::State& state) { CallByReference(state, "picksadds.kq"); }
 
 void CallMethod(benchmark::State& state)
 {
@@ -172,7 +175,8 @@ BESIDE(CallFunction, "a clump calls a reentrant unit 100,000 times", CallUnits<k
 BESIDE(CallFunction, "a clump calls a unit with a pool 100,000 times", CallUnits<kPooled>);
 BESIDE(CallFunction, "a clump calls a subroutine 100,000 times", CallUnits<kSubroutine>);
 BESIDE(CallFunction, "a clump calls a method 100,000 times", CallMethod);
-BESIDE(CallFunction, "a clump calls a unit by reference 100,000 times", CallByReference);
+BESIDE(CallFunction, "a clump calls a unit by reference 100,000 times", CallWithOwnRecord);
+BESIDE(CallFunction, "a program calls a unit that it has chosen 100,000 times", CallChosen);
 BESIDE(GrowString, "a text grows by 10,000 numbers", GrowText);
 BESIDE(SearchString, "a word is looked for in a text 10,000 times", SearchText);
 BESIDE(TakeNumbersPeer, "10,000 numbers are taken off one text", TakeNumbers);

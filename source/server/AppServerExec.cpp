@@ -5,6 +5,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "components/IJQMain.h"
 #include "server/InternalCommands.h"
+#include "server/refs/CallGate.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/KQRefCloseBatch.h"
 #include "server/NetworkServers.h"
@@ -25,6 +26,7 @@ static void MarkKQRefAndPostEnd(uint32_t ref)
         KQRef* const record = ResolveKQRef(ref);
         if (!record)
             return;
+        const PausedCalls calls(*record);
         record->kqroFlags |= kKqroMarked;
     }
     if (Component<IJQMain>::Get().PostUserEvent(kDestroyKQRefEvent, {ref}, false))

@@ -3,6 +3,7 @@
 #include "server/AppServerExec.h"
 #include "server/AsyncRef.h"
 #include "server/JQTargetRef.h"
+#include "server/refs/CallGate.h"
 #include "server/refs/KQRef.h"
 #include "server/ThisApp.h"
 #include "types/kinds/TestDatum.h"
@@ -161,7 +162,7 @@ TEST_F(References, CallsUnderWayDelayTheRelease)
     EXPECT_EQ(count, 1);
 
     const uint32_t number = ref->selfRef, own = uncounted->selfRef;
-    ref->callCount = 1;
+    EXPECT_TRUE(ref->gate->AddCall());
     EXPECT_EQ(KQRefRelease(number), kNoErr);
     EXPECT_EQ(KQRefRelease(number), kBadKQRefErr) << "it is marked";
     EXPECT_EQ(KQRefAbort(number), kBadKQRefErr);
@@ -188,7 +189,7 @@ TEST_F(References, OfStaticCallsStayUntilTheLastCallEnds)
     ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroStaysOnRelease, kKQRefPlain, &ref), kNoErr);
     const uint32_t number = ref->selfRef;
     DataSpace* dataSpace = nullptr;
-    ref->callCount = 2;
+    EXPECT_TRUE(ref->gate->AddCall() && ref->gate->AddCall());
     EXPECT_EQ(KQRefDestroyMessage(number), kNoErr);
     EXPECT_EQ(KQRefFinishNativeCall(number), kNoErr);
     EXPECT_EQ(app.released, 0);

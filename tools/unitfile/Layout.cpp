@@ -9,7 +9,7 @@
 
 // Sizes of the engine's records, and entry flags of its type maps.
 constexpr int32_t kHeaderSize = 516, kStartWords = 54, kElementSize = 76, kStatusSize = 12, kParameterWords = 9, kQueueElementSize = 64;
-constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 24, kChartedValues = 100;
+constexpr int32_t kVariableRecordSize = 44, kSignalsSize = 28, kChartedValues = 100;
 enum { kPlain = 0, kSavedWhole = 1, kOperateData = 4 };
 
 static TDR Words(int32_t size) { return TDRAlignedBlock(size, 4); }

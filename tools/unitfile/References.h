@@ -83,6 +83,20 @@ struct ReferenceCall {
     unsigned reference;
     ResumePoint (*next)(struct QElement*);
 };
+
+/* A call takes the one that the unit's last call has left behind. Clumps that call side by side may need more, and leave one. */
+static inline struct ReferenceCall* TakeCallRecord(void)
+{
+    struct ReferenceCall* left = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, 0, __ATOMIC_RELAXED);
+    return left ? left : DSNewPClr(sizeof *left);
+}
+static inline void LeaveCallRecord(struct ReferenceCall* call)
+{
+    struct ReferenceCall* other = __atomic_exchange_n(&SignalsOf(gDataSpace)->callRecord, call, __ATOMIC_RELEASE);
+    if (other)
+        DSDisposePtr(other);
+}
+
 static ResumePoint LeaveReference(struct QElement* element)
 {
     struct ReferenceCall* call = (struct ReferenceCall*)gElement->codeWord;
@@ -91,8 +105,19 @@ static ResumePoint LeaveReference(struct QElement* element)
     gElement->paramTable = 0;
     gElement->codeWord = 0;
     KQRefFinishNativeCall(call->reference);
-    DSDisposePtr(call);
+    LeaveCallRecord(call);
     return next(gElement);
+}
+
+/* Word by word: the compiler would call a routine that clears it. */
+static inline void BeginTable(volatile struct KQParamTable* table, int count)
+{
+    table->profile = 0;
+    table->unit = 0;
+    table->next = 0;
+    table->flags = table->callerNode = table->observerWord = table->keepsHeldUnits = 0;
+    table->tag = kKQParamTableTag;
+    table->count = count;
 }
 
 static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
@@ -108,17 +133,16 @@ static inline int PrepareCall(unsigned reference, struct DSHeader** callee)
 static inline ResumePoint CallUnit(unsigned reference, void** terminals, int count, ResumePoint (*next)(struct QElement*))
 {
     struct DSHeader* callee = 0;
-    struct ReferenceCall* call = DSNewPClr(sizeof *call);
+    struct ReferenceCall* call = TakeCallRecord();
     const int error = !call ? kNoMemory : count > 32 ? 1 : PrepareCall(reference, &callee);
     gElement->codeWord = error;
     if (error) {
-        DSDisposePtr(call);
+        LeaveCallRecord(call);
         return next;
     }
     call->reference = reference;
     call->next = next;
-    call->table.tag = kKQParamTableTag;
-    call->table.count = count;
+    BeginTable(&call->table, count);
     for (int i = 0; i < count; i++)
         call->terminals[i] = (struct KQParam){terminals[i], sizeof(int)};
     gElement->codeWord = (unsigned)call;

@@ -11,6 +11,7 @@ struct UnitSignal {
 };
 struct UnitSignals {
     struct UnitSignal *all[kSignalKinds], *unused[kSignalKinds];  /* the second: what this run hasn't asked for yet, on the same list */
+    void* callRecord;  /* for the next call of a unit that is chosen while the program runs: References.h; 0: there is none yet */
 };
 static struct UnitSignals* SignalsOf(struct DSHeader* dataSpace);
 
@@ -127,4 +128,6 @@ static inline void EndAllSignals(struct UnitSignals* signals)
 {
     BeginSignals(signals);
     EndSignals(signals);
+    DSDisposePtr(signals->callRecord);
+    signals->callRecord = 0;
 }

@@ -203,22 +203,28 @@ MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, void* infoOut)
 
 int32_t MCIsACookie(MCJar jar, uint32_t cookie) { return FindEntry(jar, cookie) != nullptr; }
 
+// Another thread may change it meanwhile. A function of its own: most jars have a word a cookie, and those look-ups need no frame.
+[[gnu::noinline]] static MgErr CopyLongInfo(MCJar jar, uint32_t cookie, void* infoOut)
+{
+    ThMutexHolder lock(jar->rights);
+    Entry* entry = FindEntry(jar, cookie);
+    if (!entry)
+        return kArgErr;
+    std::memcpy(infoOut, entry->Info(), jar->infoSize);
+    return kNoErr;
+}
+
 MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
 {
     Entry* entry = FindEntry(jar, cookie);
     if (!entry)
         return kArgErr;
-    if (jar->infoSize == sizeof(uint32_t)) {
-        uint32_t word = LoadFirst(entry->InfoWord());
-        if (entry->cookie.load(std::memory_order_relaxed) != cookie)  // disposed since: the word may be another's
-            return kArgErr;
-        std::memcpy(infoOut, &word, sizeof word);
-        return kNoErr;
-    }
-    ThMutexHolder lock(jar->rights);
-    if (!FindEntry(jar, cookie))
+    if (jar->infoSize != sizeof(uint32_t))
+        return CopyLongInfo(jar, cookie, infoOut);
+    uint32_t word = LoadFirst(entry->InfoWord());
+    if (entry->cookie.load(std::memory_order_relaxed) != cookie)  // disposed since: the word may be another's
         return kArgErr;
-    std::memcpy(infoOut, entry->Info(), jar->infoSize);
+    std::memcpy(infoOut, &word, sizeof word);
     return kNoErr;
 }
 

@@ -2,6 +2,7 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
 #include "objects/JQObjClasses.h"
+#include "server/refs/CallGate.h"
 #include "units/Gexon.h"
 #include <memory>
 
@@ -19,9 +20,12 @@ const TDR& GetJQObjClassTDR(const Gexon* unit) { return GetClassTD(GetJQObjClass
 // -- Records
 
 // A unit's list lives from its first reference to DisposeKQRefList.
-static MgErr EnterInList(Gexon* unit, const KQRef& ref)
+static MgErr EnterInList(Gexon* unit, KQRef& ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
+    ref.gate = CallGate::Make(ref.selfRef);
+    if (!ref.gate)
+        return kMemErr;
     if (!unit->m_clientRefs.list)
         unit->m_clientRefs.list.reset(new (std::nothrow) GenericList<uint32_t>);
     const MgErr err = unit->m_clientRefs.list ? unit->m_clientRefs.list->Insert(ref.selfRef, kListEnd) : kMemErr;
@@ -63,6 +67,7 @@ bool DeleteKQRefObj(KQRef* ref)
 {
     const std::shared_ptr<RemoteRecord> record = std::move(ref->remoteRecord);  // it ends without the lock
     const ThMutexHolder holder(gKQRefMutex);
+    ref->gate->End();
     gKQRefJar.DisposeCookie(ref->selfRef);
     Gexon* const unit = ref->targetKQ;
     const bool wasListed = unit && unit->m_clientRefs.list && unit->m_clientRefs.list->Remove(ref->selfRef);

@@ -4,6 +4,7 @@
 // Programs release their references on their own threads. But only the main thread ends a record: before its application, and under
 // gKQRefMutex, which also guards marks, counters and the units' lists. So the main thread may use what it has resolved until it releases
 // something, waits, or lets events be handled. All others use a record under the lock only, or for a call that they have prepared.
+// Calls that programs make don't even take the lock: CallGate.h tells how.
 #pragma once
 #include "core/Flags.h"
 #include "core/threads/ThMutex.h"
@@ -41,6 +42,8 @@ enum KqroFlags : uint32_t {
 };
 FLAGS(KqroFlags)
 
+class CallGate;
+
 struct KQRef {
     AppRefCore* app = nullptr;           // carries out what is asked of the reference
     uint32_t appRef = 0;                 // through which it was opened
@@ -48,7 +51,8 @@ struct KQRef {
     KqroFlags kqroFlags = kKqroPlain;
     KQRefOptions refFlags = kKQRefPlain;
     KQRefReservation reservation = kKQRefFree;
-    int32_t callCount = 0;               // calls of compiled code that are under way
+    CallGate* gate = nullptr;            // counts the calls of compiled code that are under way
+    int32_t callsFromElsewhere = 0;      // of those, each of which holds the application: their callers belong to another one, or to none
     DataSpace* dataSpaceOverride = nullptr;
     Gexon* targetKQ = nullptr;           // never a clone. Null: it is gone, but calls of it were under way
     DataSpace* targetDS = nullptr;       // where it runs: the unit's own, or while it is reserved perhaps another
@@ -115,8 +119,8 @@ inline MgErr KQRefTypeCastRef() { return kNotSupportedErr; }
 
 // -- Calls of compiled code, any thread. Between the two the reference lives, whoever releases it.
 // kBadKQRefErr, kNotInThisSystemErr: it runs elsewhere, kNotReservedErr: it isn't reserved.
-[[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace);
-MgErr KQRefFinishNativeCall(uint32_t ref);
+[[nodiscard]] MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace) noexcept;
+MgErr KQRefFinishNativeCall(uint32_t ref) noexcept;
 bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which would lose the unit under its feet
 
 // -- Release, any thread

@@ -2,14 +2,18 @@
 #include "context/CompNode.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
+#include "core/Guarded.h"
 #include "exec/dataspace/DSHeader.h"
+#include "exec/systems/EContext.h"
 #include "server/AppServerExec.h"
 #include "server/CallFrame.h"
 #include "server/members/Members.h"
+#include "server/refs/CallGate.h"
 #include "server/refs/KQRef.h"
 #include "types/core/variants/JqVariant.h"
 #include "types/kinds/refnums/TDJQObjDAZu.h"
 #include "types/kinds/texts/TDString.h"
+#include "units/Gexon.h"
 
 // -- Methods and properties
 
@@ -75,14 +79,23 @@ MgErr KQRefSetControlValueFromC(uint32_t ref, LStrHandle control, const TDR& typ
 
 // -- Calls of compiled code
 
+// Of the unit whose clump the calling thread runs. As GetCurrentKQContext, which exec asks through an interface.
+static inline JQContext* CallersContext()
+{
+    const EContext* const runner = GetCurrentECTX();
+    const QElement* const clump = runner ? runner->running.Get() : nullptr;
+    const Gexon* const unit = clump && clump->dataSpace ? clump->dataSpace->unit : nullptr;
+    return unit ? unit->GetContext() : nullptr;
+}
+
 // With the context would go what is being called, and nobody would wake its caller. Null: he belongs to that context, and ends with it.
 static JQContext* ContextInUse(const KQRef& ref)
 {
     JQContext* const context = ref.app->GetContext();
-    return context == GetCurrentKQContext() ? nullptr : context;
+    return context == CallersContext() ? nullptr : context;
 }
 
-MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
+static MgErr BeginCall(uint32_t ref, DataSpace** dataSpace)
 {
     const ThMutexHolder holder(gKQRefMutex);
     KQRef* const record = ResolveUnmarked(ref);
@@ -95,29 +108,55 @@ MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace)
     *dataSpace = record->targetDS ? KQRefEffectiveDS(record, true) : nullptr;  // not the proxy through which a client calls it
     if (!*dataSpace)
         return kBadKQRefErr;
-    if (JQContext* const context = ContextInUse(*record); context && !CompNode::HoldOpen(context))
+    const PausedCalls calls(*record);
+    if (!record->gate->AddCall())
+        return kMemErr;
+    JQContext* const context = ContextInUse(*record);
+    if (context && !CompNode::HoldOpen(context)) {
+        record->gate->EndCall();
         return kBadKQRefErr;  // its units are just being taken apart
-    record->callCount++;
+    }
+    record->callsFromElsewhere += context != nullptr;
     return kNoErr;
 }
 
-MgErr KQRefFinishNativeCall(uint32_t ref)
+static MgErr EndCall(uint32_t ref)
 {
     bool releases = false;
     JQContext* held = nullptr;
     {
         const ThMutexHolder holder(gKQRefMutex);
         KQRef* const record = ResolveKQRef(ref);
-        if (!record || record->callCount == 0) {
+        if (!record || !record->gate->Calls()) {
             DBG_REPORT(kDWarn, "KQRefFinishNativeCall: bad kqRef");
             return kFailureErr;
         }
-        releases = --record->callCount == 0 && record->kqroFlags & kKqroMarked;
-        held = ContextInUse(*record);
+        const PausedCalls calls(*record);
+        releases = record->gate->EndCall() == 0 && record->kqroFlags & kKqroMarked;
+        held = record->callsFromElsewhere ? ContextInUse(*record) : nullptr;
+        record->callsFromElsewhere -= held != nullptr;
     }
     if (held)
         held->ReleaseRefLater();
     if (releases && Component<IJQMain>::Get().PostUserEvent(kDestroyKQRefEvent, {ref}, false))
         return KQRefDestroyMessage(ref);  // better here than never
     return kNoErr;
+}
+
+// What a plain call leaves to others is behind a function each, so that it needs no frame.
+[[gnu::noinline]] static MgErr BeginWithLock(uint32_t ref, DataSpace** dataSpace) noexcept { return Guarded<&BeginCall, kErrorCode>(ref, dataSpace); }
+[[gnu::noinline]] static MgErr EndWithLock(uint32_t ref) noexcept { return Guarded<&EndCall, kErrorCode>(ref); }
+
+MgErr KQRefPrepNativeCall(uint32_t ref, DataSpace** dataSpace) noexcept
+{
+    DataSpace* const called = CallGate::Enter(ref, CallersContext());
+    if (!called) [[unlikely]]
+        return BeginWithLock(ref, dataSpace);
+    *dataSpace = called;
+    return kNoErr;
+}
+
+MgErr KQRefFinishNativeCall(uint32_t ref) noexcept
+{
+    return CallGate::Leave(ref) ? MgErr(kNoErr) : EndWithLock(ref);
 }

@@ -9,6 +9,7 @@
 #include "exec/dataspace/DataSpace.h"
 #include "server/proxy/PxCallers.h"
 #include "server/RefnumArray.h"
+#include "server/refs/CallGate.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/KQRefCloseBatch.h"
 #include "server/refs/Opening.h"
@@ -39,8 +40,9 @@ MgErr KQRefRelease(uint32_t ref)
             return kBadKQRefErr;
         if (record->kqroFlags & kStays)
             return kNoErr;
+        const PausedCalls calls(*record);
         record->kqroFlags |= kKqroMarked;
-        if (record->callCount)
+        if (record->gate->Calls())
             return kNoErr;  // the last call releases it
     }
     return LetAppRelease(ref);
@@ -81,27 +83,29 @@ MgErr KQRefDestroyMessage(uint32_t ref)
             return kNoErr;
         if (record->kqroFlags & kKqroReleasing)
             return kNoErr;
-        if (record->kqroFlags & kStays && record->callCount) {
-            record->kqroFlags |= kKqroMarked;
-            return kNoErr;  // the last call releases it
-        }
+        const PausedCalls calls(*record);
+        const uint32_t callCount = record->gate->Calls();
+        const bool stays = record->kqroFlags & kStays;
+        if (stays)
+            record->kqroFlags |= kKqroMarked;  // also without calls: nobody begins one any more
         const bool isThis = record->kqroFlags & kKqroIsThisMask, marked = record->kqroFlags & kKqroMarked;
-        if (!(record->kqroFlags & kStays) && !(marked && record->callCount == 0)) {
-            DBG_REPORT(kDWarn, "KQRefDestroyMessage: isThis=" << (isThis ? "T" : "F") << "; marked=" << (marked ? "T" : "F")
-                                                              << "; callCount=" << record->callCount);
-            return kNoErr;
-        }
+        if (!stays && !(marked && callCount == 0))
+            DBG_REPORT(kDWarn, "KQRefDestroyMessage: isThis=" << (isThis ? "T" : "F") << "; marked=" << (marked ? "T" : "F") << "; callCount=" << callCount);
+        if (!marked || callCount)
+            return kNoErr;  // the last call releases it
     }
     return LetAppRelease(ref);
 }
 
-// Calls of the unit may still be under way. Their references end with them, and must not look for it then.
+// The reference may have to wait for its release, and must not look for the unit then. Who has called it just before it was marked is told
+// first, as the others were: it stays known until he has left.
 static void ForgetUnit(uint32_t ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
     KQRef* record = nullptr;
-    if (gKQRefJar.GetCookieInfo(ref, &record))
+    if (gKQRefJar.GetCookieInfo(ref, &record) || record->gate->Calls())
         return;
+    const PausedCalls calls(*record);
     record->targetKQ = nullptr;
     record->targetDS = record->dataSpaceOverride = nullptr;
 }
@@ -113,7 +117,7 @@ static DataSpace* FindCalled(const Gexon* unit)
     const ThMutexHolder holder(gKQRefMutex);
     for (const uint32_t ref : RefsOfKQ(unit)) {
         KQRef* record = nullptr;
-        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->callCount)
+        if (!gKQRefJar.GetCookieInfo(ref, &record) && record->gate->Calls())
             return IsPxCalled(record) ? record->proxyCaller : KQRefEffectiveDS(record, true);
     }
     return nullptr;

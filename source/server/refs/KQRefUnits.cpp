@@ -1,5 +1,6 @@
 #include "core/DebugStream.h"
 #include "exec/dataspace/DataSpace.h"
+#include "server/refs/CallGate.h"
 #include "server/refs/KQRef.h"
 #include "server/refs/Opening.h"
 #include "units/Gexon.h"
@@ -50,6 +51,7 @@ int32_t UpdateKQRefsTargetDS(Gexon* unit, DataSpace* old)
     int32_t changed = 0;
     FindRef(unit, [&](KQRef& ref) {
         if (ref.targetDS == old) {
+            const PausedCalls calls(ref);
             ref.targetDS = own == old ? nullptr : own;
             changed++;
         }

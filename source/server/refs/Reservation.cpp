@@ -7,6 +7,7 @@
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
 #include "server/proxy/PxCallers.h"
+#include "server/refs/CallGate.h"
 #include "server/refs/Opening.h"
 #include "units/clones/KQClones.h"
 #include "units/graph/DSLinkObj.h"
@@ -63,6 +64,7 @@ MgErr MakeCloneFor(KQRef* ref, const LinkIdentity& caller)
     if (!clone)
         return kMemErr;
     const ThMutexHolder holder(gKQRefMutex);
+    const PausedCalls calls(*ref);
     ref->targetDS = clone->m_execution.dataBlock;
     return kNoErr;
 }
@@ -97,6 +99,7 @@ static MgErr Reserve(KQRef* ref)
     // The proxy caller has a priority of its own: perhaps no unit here has the same, and nobody would run it.
     (void)StartThreadsForUsedPriorities(ref->proxyCaller ? ref->proxyCaller->Header()->lookupPriority : kSubroutinePriority);
     const ThMutexHolder holder(gKQRefMutex);
+    const PausedCalls calls(*ref);
     ref->reservation = kKQRefReserved;
     return kNoErr;
 }
@@ -143,6 +146,7 @@ static void UseOwnDataSpace(KQRef* ref, DataSpace* disposed)
 {
     {
         const ThMutexHolder holder(gKQRefMutex);
+        const PausedCalls calls(*ref);
         ref->targetDS = ref->targetKQ->m_execution.dataBlock;
     }
     if (disposed && UpdateKQRefsTargetDS(ref->targetKQ, disposed))
@@ -229,7 +233,8 @@ MgErr KqroUnreserveRef(KQRef* ref)
     }
     {
         const ThMutexHolder holder(gKQRefMutex);
-        if (ref->callCount > 0)
+        const PausedCalls calls(*ref);
+        if (ref->gate->Calls())
             return kNotReservedErr;
         ref->reservation = kKQRefFree;
     }

@@ -2,6 +2,7 @@
 #include "core/times/Clock.h"
 #include "engine/support/ClientEngine.h"
 #include "engine/support/OtherEngine.h"
+#include "server/refs/CallGate.h"
 #include "support/LeakCheck.h"
 
 namespace {
@@ -22,7 +23,7 @@ protected:
             CookieList refs;
             (void)gKQRefJar.GetCookieList(refs);
             const KQRef* const ref = refs.Count() ? ResolveKQRef(refs.At(0)) : nullptr;
-            return ref && ref->callCount && AsyncRef::M_refJar.Size() != 0;
+            return ref && ref->gate->Calls() && AsyncRef::M_refJar.Size() != 0;
         });
         Pause(200);
         EXPECT_TRUE(IsActive(unit)) << Get(unit, kError) << " at stage " << Get(unit, kStage);

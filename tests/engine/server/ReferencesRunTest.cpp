@@ -6,7 +6,7 @@
 #include "engine/support/GuestContext.h"
 #include "engine/support/RunningEngine.h"
 #include "exec/outside/KQEntryPoint.h"
-#include "exec/systems/QElement.h"
+#include "exec/systems/EContext.h"
 #include "objects/IsARefnum.h"
 #include "server/AppServerExec.h"
 #include "server/calls/CallKQ.h"
@@ -19,6 +19,7 @@
 #include "server/refs/KQRef.h"
 #include "server/running/RunKQMethod.h"
 #include "server/ThisApp.h"
+#include "support/EngineThread.h"
 #include "support/FailingMemory.h"
 #include "support/Texts.h"
 #include "text/strings/StringUtils.h"
@@ -28,7 +29,9 @@
 #include <atomic>
 #include <barrier>
 #include <cstring>
+#include <deque>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 namespace {
@@ -48,6 +51,23 @@ protected:
 
     JQContext* m_context = nullptr;
     uint32_t m_app = 0, m_ref = 0;
+};
+
+// The calling thread runs a clump of that unit, as far as those know who ask for its caller.
+class AsProgram {
+public:
+    explicit AsProgram(const Gexon* unit)
+    {
+        m_clump.dataSpace = unit->m_execution.dataBlock->Header();
+        m_runner.running = &m_clump;
+        ThThreadSetUserData(ThThreadGetCurrent(), &m_runner, kEContextTag);
+    }
+    ~AsProgram() { ThThreadSetUserData(ThThreadGetCurrent(), nullptr, 0); }
+    AsProgram(const AsProgram&) = delete;
+
+private:
+    QElement m_clump{};
+    EContext m_runner;
 };
 
 enum ByRefTerminal : int32_t { kFile, kRounds, kCount, kError };
@@ -535,10 +555,11 @@ TEST_F(ReferencesRun, FailuresAreExplained)
     EXPECT_EQ(StdStringFromPStr(outcome.errorText), "newer.kq was saved by a newer version. This is version 10.0, and the file has version 12.0.");
 }
 
-// Program code calls through references, and releases them, on threads of its own.
+// Programs call through references, and release them, on threads of their own; so does outside code.
 TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
 {
     Place("sum.kq");
+    Gexon* const program = Load("tally.kq");
     const PathRef path("/c/sum.kq", PathRef::kStringUnix);
     const uint32_t app = GetMyComputerJQContext()->GetImportedHandle();
     std::atomic<int32_t> unfinished = 0;
@@ -547,9 +568,12 @@ TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
         for (uint32_t& ref : refs)
             ASSERT_EQ(KQRefGetByPath(app, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefClonesHere}, &ref), kNoErr);
         std::atomic<int32_t> running = 4;
-        std::vector<std::thread> threads;
+        std::deque<EngineThread> threads;
         for (int32_t i = 0; i < 4; i++)
             threads.emplace_back([&, i] {
+                std::optional<AsProgram> caller;
+                if (i)
+                    caller.emplace(program);
                 for (int32_t call = 0; call < 60; call++)
                     for (const uint32_t ref : refs) {
                         DataSpace* dataSpace = nullptr;
@@ -563,11 +587,64 @@ TEST_F(ReferencesRun, ThreadsCallWhatOthersRelease)
                 running--;
             });
         RunUntil([&] { return running == 0 && gKQRefJar.Size() == 0; });
-        for (std::thread& thread : threads)
-            thread.join();
     }
     EXPECT_EQ(unfinished, 0);
     RunUntil([] { return !Find("/c/sum.kq"); });
+    RemoveUnit(program);
+}
+
+TEST_F(ReferencesRun, StayReservedWhileProgramsCall)
+{
+    Place("sum.kq");
+    Gexon* const program = Load("tally.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefClonesHere}, &ref), kNoErr);
+    std::atomic<bool> isOver = false;
+    std::atomic<int32_t> wrong = 0, running = 3;
+    std::deque<EngineThread> threads;
+    for (int32_t i = 0; i < 3; i++)
+        threads.emplace_back([&] {
+            const AsProgram caller(program);
+            while (!isOver) {
+                DataSpace* called = nullptr;
+                const MgErr err = KQRefPrepNativeCall(ref, &called);
+                wrong += err && err != kNotReservedErr;
+                if (err)
+                    continue;
+                for (int32_t look = 0; look < 10; look++)
+                    wrong += __atomic_load_n(&called->Header()->reservationCount, __ATOMIC_RELAXED) == 0;
+                wrong += KQRefFinishNativeCall(ref) != kNoErr;
+                std::this_thread::yield();
+            }
+            running--;
+        });
+    for (int32_t round = 0; round < 2000; round++) {
+        const MgErr err = KQRefSetRefReservation(ref, round % 2 ? kKQRefReserved : kKQRefFree);
+        EXPECT_TRUE(!err || err == kNotReservedErr) << err;
+    }
+    isOver = true;
+    RunUntil([&] { return !running; });
+    threads.clear();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(KQRefSetRefReservation(ref, kKQRefFree), kNoErr) << "no call was left over";
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
+    RunUntil([] { return !Find("/c/sum.kq"); });
+    RemoveUnit(program);
+}
+
+// The program that has it ends, and the main thread takes the reference away as soon as it comes to that.
+TEST_F(ReferencesRun, NobodyBeginsACallByAStaticReferenceThatWasGivenBack)
+{
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(kLocalAppRef, &path, {.options = kKQRefTrusted | kKQRefReserve | kKQRefClonesHere | kKQRefStays}, &ref), kNoErr);
+    std::thread program([=] { EXPECT_EQ(KQRefDestroyMessage(ref), kNoErr); });
+    program.join();
+    DataSpace* dataSpace = nullptr;
+    EXPECT_EQ(KQRefPrepNativeCall(ref, &dataSpace), kBadKQRefErr);
+    RunUntil([] { return gKQRefJar.Size() == 0; });
 }
 
 struct RunAnswer {

@@ -1,0 +1,65 @@
+#include "server/refs/CallGate.h"
+#include "exec/dataspace/DataSpace.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+// Numbers as the jar gives them: the second is the next one at the same place.
+constexpr uint32_t kPlace = 0x12345, kOld = 0x00700000 | kPlace, kNew = 0x00800000 | kPlace;
+
+class CallGateTest : public testing::Test {
+protected:
+    ~CallGateTest() override { m_gate->End(); }
+
+    DataSpace m_called{};
+    const JQContext* const m_own = reinterpret_cast<const JQContext*>(&m_called);
+    const JQContext* const m_other = reinterpret_cast<const JQContext*>(&m_called + 1);
+    CallGate* m_gate = CallGate::Make(kOld);
+};
+
+TEST_F(CallGateTest, LetsInWhoMayCallAtOnce)
+{
+    EXPECT_FALSE(CallGate::Enter(kOld, m_own)) << "not yet";
+    m_gate->Open(&m_called, m_own);
+    EXPECT_FALSE(CallGate::Leave(kOld)) << "nobody calls";
+    EXPECT_FALSE(CallGate::Enter(kOld, m_other));
+    EXPECT_FALSE(CallGate::Enter(kOld, nullptr));
+    EXPECT_FALSE(CallGate::Enter(kNew, m_own));
+    EXPECT_FALSE(CallGate::Enter(0, m_own));
+    EXPECT_EQ(CallGate::Enter(kOld, m_own), &m_called);
+    EXPECT_EQ(CallGate::Enter(kOld, m_own), &m_called);
+    EXPECT_TRUE(CallGate::Leave(kOld));
+    EXPECT_EQ(m_gate->Calls(), 1u);
+    m_gate->Close();
+    EXPECT_FALSE(CallGate::Enter(kOld, m_own));
+    EXPECT_FALSE(CallGate::Leave(kOld)) << "he may be the last, whom somebody waits for";
+    EXPECT_EQ(m_gate->EndCall(), 0u);
+}
+
+// A program that was stopped in the middle may still have the old number.
+TEST_F(CallGateTest, KnowsNothingOfTheReferenceBefore)
+{
+    m_gate->Open(&m_called, m_own);
+    EXPECT_TRUE(CallGate::Enter(kOld, m_own));
+    m_gate->End();
+    ASSERT_EQ(CallGate::Make(kNew), m_gate);
+    m_gate->Open(&m_called, m_own);
+    EXPECT_TRUE(CallGate::Enter(kNew, m_own));
+    EXPECT_FALSE(CallGate::Leave(kOld));
+    EXPECT_FALSE(CallGate::Enter(kOld, m_own));
+    EXPECT_EQ(m_gate->Calls(), 1u);
+}
+
+TEST_F(CallGateTest, StaysWhatItIsWithTooManyCalls)
+{
+    while (m_gate->AddCall()) {
+    }
+    const uint32_t most = m_gate->Calls();
+    m_gate->Open(&m_called, m_own);
+    EXPECT_FALSE(CallGate::Enter(kOld, m_own));
+    EXPECT_EQ(m_gate->Calls(), most);
+    EXPECT_TRUE(CallGate::Leave(kOld));
+    EXPECT_TRUE(CallGate::Enter(kOld, m_own));
+}
+
+}  // namespace
