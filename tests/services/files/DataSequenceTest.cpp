@@ -4,12 +4,15 @@
 #include "data/space/DataSpaceOps.h"
 #include "data/space/FlatString.h"
 #include "data/space/TypeCast.h"
+#include "data/xml/XMLDataReader.h"
+#include "data/xml/XMLDataWriter.h"
 #include "services/files/ByteStreams.h"
 #include "services/files/Datalogs.h"
 #include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
 #include "support/CallCosts.h"
 #include "support/Sequences.h"
+#include "types/core/variants/DataContent.h"
 #include "types/core/variants/TDJQVariant.h"
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/numbers/TDFixedPoint.h"
@@ -156,6 +159,16 @@ protected:
             ASSERT_EQ(back.Digits(), value.Digits()) << "with sizes: " << withSizes;
         }
     }
+    // Numbers are written as people read them, so what came back has to be written alike.
+    void ThroughXML(const SomeKind& kind, const std::string& flat)
+    {
+        TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
+        LText text, again;
+        ASSERT_EQ(FlattenJQXML(&text.h, kind.type, value.Data()), kNoErr);
+        ASSERT_EQ(UnFlattenJQXML(text.h, kind.type, back.Data(), nullptr, nullptr), kNoErr);
+        ASSERT_EQ(FlattenJQXML(&again.h, kind.type, back.Data()), kNoErr);
+        ASSERT_EQ(again.Str(), text.Str());
+    }
     void ThroughFile(const SomeKind& kind, const std::string& flat)
     {
         TestDatum value(kind.type, DigitsOf(flat.data(), flat.size()).c_str()), back(kind.type);
@@ -236,6 +249,8 @@ TEST_F(DataSequenceTest, SoundDataComeBack)
         for (int i = 0; i < 3 && !HasFailure(); i++) {
             const std::string flat = kind.make();
             ThroughText(kind, flat);
+            if (!HoldsVariants(*kind.type.GetTDImpPtr()))  // whoever reads those says what he expects
+                ThroughXML(kind, flat);
             ThroughFile(kind, flat);
             for (int damages = 0; damages < 10; damages++)
                 DamagedText(kind, flat, random);

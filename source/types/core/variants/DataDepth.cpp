@@ -59,10 +59,12 @@ int32_t LevelsOfVariants(const TDImp& type, const void* datum)
     return 0;
 }
 
+// Small ones cost more time than memory: a second makes some two million. In the input each has four bytes or more, so whoever sends them
+// all has room for them.
 static double RoomOfHandle(double bytes)
 {
-    constexpr double kOwnRoom = 24;  // of the handle, and around its block
-    return kOwnRoom + bytes;
+    constexpr double kOwnRoom = 24, kLeast = 60;  // of the handle, and around its block
+    return std::max(kOwnRoom + bytes, kLeast);
 }
 
 static double RoomOfArray(const TDArrayBaseImp& type)

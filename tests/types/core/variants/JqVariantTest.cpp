@@ -430,6 +430,19 @@ TEST(JqVariant, TakesNothingForRoomThatStaysEmpty)
     }
 }
 
+// Each takes a handle of its own, which takes time. There is room for all that are sent.
+TEST(JqVariant, AShortRecordCannotAskForMillionsOfTexts)
+{
+    const StartedTypes types;
+    const TDR text = TDRString(nullptr, 10);
+    TDWArray bounded(1, text);
+    ASSERT_EQ(bounded.SetDimSize(0, 1500000), kNoErr);
+    Slot read;
+    EXPECT_EQ(ReadFlatData(GetJqVariantTD(), RecordOf(bounded.CheckIn(), "00000000").c_str(), &read.v, 1), kCorruptErr);
+    constexpr uint32_t kMany = 10000000, kEmptyText = 4;
+    EXPECT_TRUE(RoomForData(kMany * kEmptyText).Take(kMany * RoomOfDefaultValue(*text.GetTDImpPtr())));
+}
+
 TEST(JqVariant, HoldsHundredsOfThousandsOfShortTexts)
 {
     const StartedTypes types;
