@@ -41,6 +41,7 @@ protected:
         std::ofstream(RootFolder() + "/c/second.ini") << "[jqrt]\nurl=Second\nRT_FPProtocol.Port=0\n";
         std::ofstream(RootFolder() + "/c/third.ini") << "[jqrt]\nurl=Third\nRT_FPProtocol.Port=0\n";
         OutsideCode::SetUp();
+        NotePortsForHosts();
         gJQReady = 2;
         TSAllowIncomingConnections();
         m_port = PortForCallers();
@@ -52,6 +53,15 @@ protected:
     {
         OutsideCode::TearDown();
         gJQReady = -1;
+    }
+    // Each application tells its own as it begins: the engine's first, then those of the settings, the last one before the others.
+    void NotePortsForHosts()
+    {
+        const std::string text = "started on Internet on port = ";
+        for (const DebugLine& line : m_lines.Take())
+            if (const size_t place = line.text.find(text); place != line.text.npos)
+                m_hostPorts.push_back(uint16_t(std::stoi(line.text.substr(place + text.size()))));
+        ASSERT_EQ(m_hostPorts.size(), 3u);
     }
 
     // -- The units
@@ -166,6 +176,7 @@ protected:
     void Play(Sequence& sequence);
 
     uint32_t m_port = 0;
+    std::vector<uint16_t> m_hostPorts;
 };
 
 // A thread that does one thing after the other, as a driver or a host does.
@@ -296,10 +307,10 @@ void BusyMainThread::Play(Sequence& sequence)
     std::deque<Worker> outside(3);
     Worker hostsThread;
     std::optional<TalkingHost> host, silent;
-    hostsThread.Do([&] { host.emplace(PortForHosts(1)); });
+    hostsThread.Do([&] { host.emplace(m_hostPorts[0]); });
     hostsThread.Do([&] {
         JQContext* const second = GetMyComputerJQContext()->FindSibling(PText("Second"));
-        silent.emplace(PortForHosts());
+        silent.emplace(m_hostPorts[2]);
         FallSilent(&*silent, names[0], second);
     });
 
