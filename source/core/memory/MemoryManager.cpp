@@ -115,7 +115,7 @@ static MgErr StoreNew(UHandle& variable, UHandle handle)
     return handle ? kNoErr : kMemErr;
 }
 
-static UHandle NewHandle(uint32_t size, UPtr (*newData)(uint32_t size))
+template <UPtr (*newData)(uint32_t size)> static UHandle NewHandle(uint32_t size)
 {
     UHandle handle = NewMaster();
     UPtr data = handle ? newData(size) : nullptr;
@@ -126,8 +126,8 @@ static UHandle NewHandle(uint32_t size, UPtr (*newData)(uint32_t size))
     return handle;
 }
 
-UHandle DSNewHandle(uint32_t size) { return NewHandle(size, NewData); }
-UHandle DSNewHClr(uint32_t size) { return NewHandle(size, NewClearData); }
+UHandle DSNewHandle(uint32_t size) { return NewHandle<NewData>(size); }
+UHandle DSNewHClr(uint32_t size) { return NewHandle<NewClearData>(size); }
 
 void* DSNewPtr(uint32_t size) { return NewPointer(size, false); }
 void* DSNewPClr(uint32_t size) { return NewPointer(size, true); }

@@ -255,9 +255,10 @@ MgErr TDStringBaseImp::ReadString(JQDataReader* reader, LStrHandle* text) const
 
     LStr* const string = **text;
     reader->ReadBytes(string->str, taken);
-    if (!isClear)
+    if (!isClear && taken < room)
         ClearMem(string->str + taken, room - taken);
-    reader->Skip(length - taken);
+    if (taken < length)
+        reader->Skip(length - taken);
     string->cnt = IsFixedSize(m_size) ? room : taken;
     return kNoErr;
 }
