@@ -1,7 +1,9 @@
 #include "exec/panel/OwnValues.h"
 #include "exec/calls/Turnstile.h"
+#include "exec/panel/DCOTransfer.h"
 #include "support/TestKQ.h"
 #include "support/Texts.h"
+#include "types/kinds/containers/DataCopy.h"
 #include "types/kinds/texts/TDString.h"
 
 namespace {
