@@ -103,6 +103,8 @@ void TableCheck::CheckStart()
     const TDR type = IsEntry(kEntry) ? m_map.GetTME(kEntry).GetTD() : TDR();
     const DSTableUse start{"the start block", kEntry, sizeof(DSInit)};
     Expect(HasRoomFor(m_map, start) && m_map.GetDSOffset(kEntry) == kBegin && !type.DataShapeOne(), start.name);
+    const uint32_t flags = m_map.GetTME(kEntry).GetFlags();
+    Expect(flags & kTMEWhole && !(flags & kTMENotSaved), start.name);  // else the file would say nothing of the code's tables
     m_claims.push_back({{kBegin, kBegin + int32_t(start.size)}, start.name, kNoElement, m_claims.size()});
 }
 

@@ -189,6 +189,20 @@ TEST(TableCheck, SaysWhatDoesNotFit)
     }
 }
 
+TEST(TableCheck, NeedsAStartBlockOutOfTheFile)
+{
+    for (const uint32_t flags : {0u, kTMEWhole | kTMENotSaved}) {
+        TestKQ unit({{GetiL(), 3}});
+        unit.MakeDataSpace();
+        DSTM map;
+        for (uint32_t i = 0; i < unit.Map().GetSize(); i++)
+            EXPECT_EQ(map.AddEntry(TypeMapEntry(unit.Map().GetTME(i).GetTD(), i == 1 ? flags : unit.Map().GetTME(i).GetFlags())), kNoErr);
+        DSTM* const own = std::exchange(unit.Header()->typeMap, &map);
+        EXPECT_EQ(FindMisfit(unit.dataSpace), "the start block");
+        unit.Header()->typeMap = own;
+    }
+}
+
 TEST(TableCheck, KnowsWhereTheCodeEnds)
 {
     for (int32_t FPDCOInfoTableEntry::*offset :
