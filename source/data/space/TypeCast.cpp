@@ -326,10 +326,10 @@ static MgErr FindRefnum(const Image& name, const TDR& type, void* destination)
     return gFindRefObjTDRProc(text ? *text : nullptr, destination, type);
 }
 
-// What programs cast most. False: it is something else, or too short.
+// To a record, as programs do most. False: one side is something else, or the text is too short.
 static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source, void* destination, uint32_t version)
 {
-    const LStr* const text = to.IsClust() && from.IsStringOnly() ? *static_cast<const LStr* const*>(source) : nullptr;
+    const LStr* const text = from.IsStringOnly() ? *static_cast<const LStr* const*>(source) : nullptr;
     return text && text->cnt > 0 && UnflattenPlain(to, text->str, text->cnt, destination, version, GetNonSwappingEndianizer());
 }
 
@@ -344,7 +344,8 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
         return kNoErr;
     }
     const uint32_t version = flags & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion;
-    if (CastTextToNumbers(from, to, source, destination, version))
+    const bool isRecord = to.IsClust();
+    if (isRecord && CastTextToNumbers(from, to, source, destination, version))
         return kNoErr;
     Image image;
     if (const MgErr err = MakeImage(from, source, version, &image))
@@ -355,7 +356,7 @@ MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, c
         if (const MgErr err = image.OwnCopy())
             return err;
     const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
-    if (to.IsClust())
+    if (isRecord)
         return ReadValue(to, image, destination, version, context);
     if (to.IsRefnumTag() && (IsText(from) || from.IsRefnumTag()))
         return FindRefnum(image, to, destination);
