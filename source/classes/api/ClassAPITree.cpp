@@ -10,12 +10,29 @@
 
 // -- Up and down
 
-static LinkRef* FirstRefTo(LinkObj* object, QuadChar kind) { return LinkRefIterator(object->GetRefdBy(), kind).Current(); }
-
 UDClassAPILinkObj* UDClassAPILinkObj::GetParentAPI() const
 {
-    const LinkRef* const link = FirstRefTo(const_cast<UDClassAPILinkObj*>(this), APIToChildAPILinkRef::kType);
-    return link ? static_cast<UDClassAPILinkObj*>(link->GetRefer()) : nullptr;
+    return m_fromParents.Count() ? static_cast<UDClassAPILinkObj*>((*m_fromParents.begin())->GetRefer()) : nullptr;
+}
+
+void UDClassAPILinkObj::LinkRefdBy(LinkRef* ref)
+{
+    const bool isFromParent = ref->InheritsFrom(APIToChildAPILinkRef::kType);
+    if (isFromParent)
+        OrThrow(m_fromParents.Insert(ref, kListEnd));
+    try {
+        AliasLinkObj::LinkRefdBy(ref);
+    } catch (...) {
+        if (isFromParent)
+            m_fromParents.Delete(m_fromParents.Count() - 1);
+        throw;
+    }
+}
+
+void UDClassAPILinkObj::UnlinkRefdBy(LinkRef* ref)
+{
+    AliasLinkObj::UnlinkRefdBy(ref);
+    m_fromParents.Remove(ref);
 }
 
 UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api)
@@ -44,7 +61,7 @@ static bool IsAtOrAbove(const UDClassAPILinkObj* above, const UDClassAPILinkObj*
 bool UDClassAPILinkObj::IsOverriddenBy(const LinkObj* unit)
 {
     LinkObj* const real = unit ? const_cast<LinkObj*>(unit)->GetRealLinkObj() : nullptr;
-    const LinkRef* const ref = real ? FirstRefTo(real, UDClassLibToMemberKQLinkRef::kType) : nullptr;
+    const LinkRef* const ref = real ? LinkRefIterator(real->GetRefdBy(), UDClassLibToMemberKQLinkRef::kType).Current() : nullptr;
     if (!ref)
         return false;
     const auto* const member = static_cast<const UDClassLibToMemberKQLinkRef*>(ref);

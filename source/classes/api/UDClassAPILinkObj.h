@@ -54,6 +54,8 @@ public:
     MgErr TellRefersIChanged() override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;  // classes/library
     MgErr CompleteCreationTail(LoadState* load) override;
+    void LinkRefdBy(LinkRef* ref) override;
+    void UnlinkRefdBy(LinkRef* ref) override;
 
 private:
     ~UDClassAPILinkObj() override;
@@ -64,6 +66,7 @@ private:
     Gexon* m_unit = nullptr;
     bool m_needsRefresh = false;
     int32_t m_dispatchIndex = -1;
+    GenericList<LinkRef*> m_fromParents;  // one, but for the moment in which it moves. All units that call it refer to it, too
 };
 
 UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api);  // of the class that introduces the entry point; may be null
