@@ -39,7 +39,7 @@ public:
     // Whether the caller runs outside of every nested event loop.
     virtual bool WIsAtRootLevel() { return true; }
     // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
-    [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
+    [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) { return kMemErr; }
     // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
     virtual void StartTimer(int32_t id, uint32_t ms) {}
     virtual void KillTimer(int32_t id) {}

@@ -183,8 +183,8 @@ public:
     bool IsPurgeable();
     void Close(PurgeMode mode);               // soon, on the main thread
     // These three answer whether the unit is gone. Inside a close operation it may go later.
-    bool Purge(int32_t, int32_t);
-    bool MarkAndPurge(int32_t, int32_t);
+    bool Purge(Bool32 direct, int32_t second);
+    bool MarkAndPurge(int32_t first, int32_t second);
     bool PhasedCloseDisconnectResetAndRemove(int32_t request);
     bool HasClones() const;
 

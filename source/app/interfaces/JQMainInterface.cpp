@@ -29,7 +29,7 @@ MgErr JQMainInterface::ReleaseAppResources() { return CloseBoundApp(); }
 void JQMainInterface::WQuit() { (void)::WQuit(); }
 bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
-MgErr JQMainInterface::PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t unique)
+MgErr JQMainInterface::PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique)
 {
     return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostAnyLevel);
 }

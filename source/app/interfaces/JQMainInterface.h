@@ -8,7 +8,7 @@ public:
     MgErr WPostUserProc(const PostedCall&) override;
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
-    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t unique) override;
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;
     void StartTimer(int32_t id, uint32_t ms) override;
     void KillTimer(int32_t id) override;
     MgErr ReleaseAppResources() override;

@@ -45,7 +45,7 @@ public:
     LinkObj* GetRealLinkObj() override;
     LinkObj* GetRealLinkObjForErrReport() override { return this; }
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
-    bool Purge(int32_t direct, int32_t second) override;
+    bool Purge(Bool32 direct, int32_t second) override;
     MgErr RemoveRecurse() override;
     bool HasConsentToPurge() override;
     uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;

@@ -153,7 +153,7 @@ static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& 
     order->Write(count, sizes + 4 * last);
 }
 
-static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, int32_t asView)
+static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, bool asView)
 {
     const SString view{rest.length ? rest.data : nullptr, int32_t(rest.length), 1};
     if (!asView)
@@ -163,7 +163,7 @@ static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, int32_t asVie
 }
 
 MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                            int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, bool setReaderOption)
+                            bool sizesIncluded, const Endianizer* order, void* remaining, bool asView, bool setReaderOption)
 {
     const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
     if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
@@ -190,8 +190,8 @@ MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, con
     return KeepRemaining({text.data + text.length - left, left}, remaining, asView);
 }
 
-MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version, int32_t sizesIncluded,
-                        const Endianizer* order, void* remaining, int32_t asView)
+MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version, bool sizesIncluded,
+                        const Endianizer* order, void* remaining, bool asView)
 {
     return UnFlattenFromLStrCore(string, type, datum, context, version, sizesIncluded, order, remaining, asView, true);
 }

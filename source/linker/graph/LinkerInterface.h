@@ -12,7 +12,7 @@ public:
     LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type) override { return ::LinkObjFindByName(identity, type); }
     LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, QuadChar type) override;  // 0: an outside library
     LoadState* GetgLoadState() override;
-    MgErr PostCloseOrPurgeLinkObj(LinkObj* object, int32_t purgeOnly, int32_t first, int32_t second) override;
+    MgErr PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, int32_t first, int32_t second) override;
     void UninstallLoadProgressProc(int32_t handle) override;
 };
 

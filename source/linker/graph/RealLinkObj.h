@@ -31,7 +31,7 @@ public:
     MgErr AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo) override;
 
 protected:
-    RealLinkObj(const LinkIdentity& identity, int32_t listed) : LinkObj(identity, listed) {}
+    RealLinkObj(const LinkIdentity& identity, bool listed) : LinkObj(identity, listed) {}
 
 private:
     MgErr CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition);
@@ -59,7 +59,7 @@ public:
     MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
 
 protected:
-    SavableLinkObj(const LinkIdentity& identity, int32_t listed) : RealLinkObj(identity, listed) {}
+    SavableLinkObj(const LinkIdentity& identity, bool listed) : RealLinkObj(identity, listed) {}
 
 private:
     LinkIdentity m_preRenameIdentity = LinkIdentity::GetEmptyLinkIdentity();
@@ -77,10 +77,10 @@ public:
     virtual bool AliasRequiresUpdateNamePreflightParticipation() const { return true; }
     virtual MgErr RealLinkObjNameChanging(const LinkIdentity&, ReferAction) { return kNoErr; }
 
-    bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const override;
+    bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     int32_t AllLinkRefsUnflattened() override;
-    bool Purge(int32_t direct, int32_t second) override;
+    bool Purge(Bool32 direct, int32_t second) override;
     int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;

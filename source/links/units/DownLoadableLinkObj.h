@@ -23,7 +23,7 @@ public:
     ConstPath PathForHost() const { return m_downloadedPath.IsValid() ? &m_downloadedPath : GetPath(); }
 
 protected:
-    DownLoadableLinkObj(const LinkIdentity& identity, int32_t listed) : SavableLinkObj(identity, listed) {}
+    DownLoadableLinkObj(const LinkIdentity& identity, bool listed) : SavableLinkObj(identity, listed) {}
 
 private:
     int32_t m_ejqChannel = 0;

@@ -27,14 +27,14 @@ public:
     bool InheritsFrom(QuadChar type) const override { return type == kAnyKQLinkObjType || type == m_type || DownLoadableLinkObj::InheritsFrom(type); }
     bool Is(QuadChar type) const override { return type == kAnyKQLinkObjType || type == m_type; }
     QuadChar GetType() const override { return m_type; }
-    bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const override;
+    bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     bool HasWarningsCore() override;
     int32_t AllLinkRefsUnflattened() override;
     int32_t FinishPartialLoad(LoadState* load) override;
     void MarkRenameFollowers() override;
 
-    bool Purge(int32_t direct, int32_t second) override;
+    bool Purge(Bool32 direct, int32_t second) override;
     MgErr RemoveRecurse() override { return RemoveUnit(true); }
     MgErr RemoveNoRecurse() override { return RemoveUnit(false); }
     uint32_t QueuePriority() override;
@@ -44,7 +44,7 @@ public:
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
     MgErr EnqueueRefees(LinkObjQueue* queue) override;
-    MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool) override;
+    MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) override;
 
     bool ShouldMarkForDownload() override;
     uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;

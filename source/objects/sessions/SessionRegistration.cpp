@@ -130,7 +130,7 @@ MgErr RegisterOwn(const OwnSession& own, const OtherProcs& others, RefObjCase re
     return CodeOf([&] { return RegisterOwn(own, InfoOf(own, others), refObjCase); });
 }
 
-RefObjCase CaseOf(int32_t unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
+RefObjCase CaseOf(bool unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
 
 // Images come from one library, whatever their owner says.
 MgErr RegisterImage(OwnSession own)
@@ -185,14 +185,14 @@ MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName
 
 MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                          LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
+                          LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent}, CaseOf(unique));
 }
 
 MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
                           int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
-                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
+                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.openWithContext = openWithContext, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent},
                        CaseOf(unique));

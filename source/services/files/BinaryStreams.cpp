@@ -97,7 +97,7 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
     return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
 }
 
-MgErr FPWriteBinary(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, WriteBinaryFlags flags,
+MgErr FPWriteBinary(uintptr_t file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, WriteBinaryFlags flags,
                     int32_t byteOrder)
 {
     const TDR& type = TypeAt(map, typeIndex);
@@ -139,7 +139,7 @@ static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* da
     return err == kEndOfFileErr && wanted == -1 ? kNoErr : err;
 }
 
-MgErr FPReadBinary(uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
+MgErr FPReadBinary(uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
                    int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace)
 {
     const bool isText = dataTypeIndex < 0;

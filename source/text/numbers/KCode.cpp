@@ -186,8 +186,8 @@ MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format)
     return err;
 }
 
-void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, int32_t leftJustify, int32_t width,
-                       uint8_t conversion, int32_t precision, int32_t engineering, KCodeExtra* extra)
+void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+                       uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra)
 {
     if (!embedded.length)
         *extra = {leftJustify, pad == '0', width};

@@ -48,8 +48,8 @@ struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 [[nodiscard]] MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
-void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, int32_t leftJustify, int32_t width,
-                       uint8_t conversion, int32_t precision, int32_t engineering, KCodeExtra* extra);
+void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+                       uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra);
 // -641: the parser stands at literal text.
 [[nodiscard]] MgErr FormatParserToKCode(int16_t* kCode, FormatStringParser* parser, KCodeExtra* extra);
 // The first conversion of the format string counts. Without one: the status of the search.

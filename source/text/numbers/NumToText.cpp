@@ -360,7 +360,7 @@ int32_t NumToText(const void* value, NumType numType, int16_t kCode, char* to, i
     return NumToTextEx(value, numType, &kCode, to, size, gDecimalPoint);
 }
 
-int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, NumType numType)
+int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, NumType numType)
 {
     if (NumSize(numType) == 8 && NumClass(numType) <= kUnsignedInt) {
         uint64_t bits;
@@ -372,7 +372,7 @@ int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_
     return isSigned ? NumToStrI32(int32_t(bits), to, size, base) : NumToStrU32(bits, to, size, base);
 }
 
-int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, NumType numType)
+int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, NumType numType)
 {
     return IntToStr(value, to, size, base, isSigned, numType);
 }

@@ -54,7 +54,7 @@ std::string* LStrPtrToStdString(const LStr* s, std::string* out)
     return out;
 }
 
-std::string* LStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
+std::string* LStrToStdString(LStrHandle h, std::string* out, bool dispose)
 {
     LStrPtrToStdString(h ? *h : nullptr, out);
     if (dispose == 1)
@@ -62,7 +62,7 @@ std::string* LStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
     return out;
 }
 
-std::string StdStringFromLStr(LStrHandle h, int32_t dispose)
+std::string StdStringFromLStr(LStrHandle h, bool dispose)
 {
     std::string s;
     return std::move(*LStrToStdString(h, &s, dispose));
@@ -92,7 +92,7 @@ MgErr ConvertLStrPtrToStdString(const LStr* s, std::string* out)
     return Convert(out, [&] { LStrPtrToStdString(s, out); });
 }
 
-MgErr ConvertLStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
+MgErr ConvertLStrToStdString(LStrHandle h, std::string* out, bool dispose)
 {
     return Convert(out, [&] { LStrToStdString(h, out, dispose); });
 }
@@ -153,7 +153,7 @@ void JoinStdStrings(const std::vector<std::string>& parts, const std::string& se
 }
 
 void SplitStdString(const std::string& s, const std::string& delimiters, std::vector<std::string>* out,
-                    int32_t skipEmpty)
+                    bool skipEmpty)
 {
     out->clear();
     for (size_t start = 0, end; start <= s.size(); start = end + 1) {
@@ -203,7 +203,7 @@ std::string* WideToNarrow(const std::u16string& w, std::string* out)
     return out;
 }
 
-std::u16string* NarrowToWide(const std::string& s, std::u16string* out, int32_t utf8)
+std::u16string* NarrowToWide(const std::string& s, std::u16string* out, bool utf8)
 {
     if (utf8) {
         DBG_REPORT(kDWarn, "UTF-8 to wide character conversion not implemented on VxWorks");
@@ -224,7 +224,7 @@ std::string WideToNarrowString(const std::u16string& w)
     return std::move(*WideToNarrow(w, &s));
 }
 
-std::u16string NarrowToWideString(const std::string& s, int32_t utf8)
+std::u16string NarrowToWideString(const std::string& s, bool utf8)
 {
     std::u16string w;
     return std::move(*NarrowToWide(s, &w, utf8));
@@ -237,12 +237,12 @@ LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h)
 
 LStrHandle NewLStrFromWideString(const std::u16string& w) { return NewLStrFromStdString(WideToNarrowString(w)); }
 
-std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t dispose)
+std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, bool dispose)
 {
     return NarrowToWide(StdStringFromLStr(h, dispose), out);
 }
 
-std::u16string LStrToWideString(LStrHandle h, int32_t dispose)
+std::u16string LStrToWideString(LStrHandle h, bool dispose)
 {
     return NarrowToWideString(StdStringFromLStr(h, dispose));
 }

@@ -17,7 +17,7 @@ public:
     void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
     void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
     void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void finishSyncOpen(uint32_t, const TDR&, bool, JQStatus&) override {}
+    void finishSyncOpen(uint32_t access, const TDR&, bool readTimestamps, JQStatus&) override {}
     void close(JQStatus& status) override;
 
     void read(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
