@@ -21,14 +21,14 @@ public:
     virtual MgErr Initialize(JQContext*, int32_t unused, int32_t argument) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
-    virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t flag, IjqContextDownloadNotify*) = 0;
+    virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) = 0;
     virtual MgErr CanDoRunCommand(IKQExecutionState*) = 0;
     // retrySuspended: a suspended unit tries again what stopped it, instead of answering kWrongStateErr.
     virtual MgErr DoRunCommand(IKQExecutionState*, Bool32 retrySuspended, Bool32 flushAutoSaves) = 0;
-    virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t flag) = 0;
-    virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t flag) = 0;
+    virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t unused) = 0;
+    virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t unused) = 0;
     virtual MgErr DoPauseCommand(IKQExecutionState*) = 0;
-    virtual MgErr ForceCompile(Gexon*, int32_t flag) = 0;
+    virtual MgErr ForceCompile(Gexon*, int32_t unused) = 0;
     virtual MgErr DoFPCloseCommand(Gexon*) = 0;
 
     [[nodiscard]] virtual MgErr Go(DataSpace*) { return kNoErr; }

@@ -64,7 +64,7 @@ void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender);
 void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t sender);
 void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender);
 void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender);
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t sender);
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool hasEnded, uint32_t sender);
 void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sender);
 
 void ReportLeakedKQNotificationEvents();

@@ -6,14 +6,14 @@ class DefaultExecBehavior : public TargetExecBehavior {
 public:
     MgErr Initialize(JQContext* context, int32_t unused, int32_t argument) override { return m_context = context, kNoErr; }
     MgErr Uninitialize() override { return kNoErr; }
-    MgErr DownloadApp(DownLoadableLinkObj*, int32_t flag, IjqContextDownloadNotify*) override { return kNoErr; }
+    MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) override { return kNoErr; }
 
     MgErr CanDoRunCommand(IKQExecutionState* state) override;
     MgErr DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves) override;
-    MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t flag) override;  // on and off; an idle unit also starts
-    MgErr DoResetCommand(IKQExecutionState* state, uint8_t flag) override;
+    MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t unused) override;  // on and off; an idle unit also starts
+    MgErr DoResetCommand(IKQExecutionState* state, uint8_t unused) override;
     MgErr DoPauseCommand(IKQExecutionState* state) override;             // and on again
-    MgErr ForceCompile(Gexon* unit, int32_t force) override;
+    MgErr ForceCompile(Gexon* unit, int32_t unused) override;
     MgErr DoFPCloseCommand(Gexon*) override { return kNoErr; }
 
     MgErr Go(DataSpace* dataSpace) override;

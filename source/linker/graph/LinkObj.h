@@ -84,15 +84,15 @@ public:
     // -- Flags
     uint64_t Flags() const { return m_flags; }
     bool HasFlags(uint64_t anyOf) const { return m_flags & anyOf; }
-    void SetFlags(uint64_t flags)
+    void SetFlags(LinkObjFlags flags)
     {
         m_flags |= flags;
         if (flags & kObjStartOpClearFlags_MASK && !m_flagged)
             ListAsFlagged();
     }
-    void SetFlagsForGood(uint64_t flags) { SetFlags(flags), m_permanentFlags |= flags; }
-    void ClearFlags(uint64_t flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
-    static void ClearFlagsOnAllLinkObjs(uint64_t flags);
+    void SetFlagsForGood(LinkObjFlags flags) { SetFlags(flags), m_permanentFlags |= flags; }
+    void ClearFlags(LinkObjFlags flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
+    static void ClearFlagsOnAllLinkObjs(LinkObjFlags flags);
     static uint64_t AllocDynFlag(AutoLinkObjFlags::Kind kind);  // AutoLinkObjFlags does this, and gives it back
     static void ReleaseDynFlags(uint64_t flags);
 

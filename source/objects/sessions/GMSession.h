@@ -4,6 +4,7 @@
 // Libraries are called without any lock. While one opens a session its object counts as busy, and others wait.
 #pragma once
 #include "objects/RefObject.h"
+#include "objects/sessions/SessionCleanup.h"
 
 class DSTM;
 class JQDataReader;
@@ -23,7 +24,7 @@ extern "C" {
 
 // -- Classes of sessions, with the procedures of the library. One that is registered stays as it is.
 MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
-                                 int32_t cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
+                                 SessionCleanupMode cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
                                  const char* unregisterEvent, const char* openWithContext);
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
 MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition);  // with all that descend from it, and its ancestors
@@ -47,30 +48,30 @@ MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, R
 MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, Bool32 byName);
 
 // -- Registration of a session that is open. Mode 0: what the class says.
-MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, int32_t cleanupMode);
+MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, SessionCleanupMode cleanupMode);
 // Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
-MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, int32_t cleanupMode,
+MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, SessionCleanupMode cleanupMode,
                      LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
 MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                         int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
+                         SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
 MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent);
 MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique);
 MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
                           LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique);
 MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                            int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                            SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                             LStrHandle flatten, LStrHandle unflatten);
 MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                             int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                             SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                              LStrHandle flatten2, LStrHandle unflatten);
 MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind,
-                                  RefObject** refnum, int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open,
+                                  RefObject** refnum, SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open,
                                   LStrHandle close, LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent,
                                   LStrHandle unregisterEvent);
 
@@ -98,7 +99,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, cons
 
 // Stores session index of the refnum, whose object is made if need be. The caller holds the mutex. kArgErr: no refnum type,
 // or no such place: objects with more than one session have to get the places first.
-[[nodiscard]] MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, int32_t cleanupMode,
+[[nodiscard]] MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, SessionCleanupMode cleanupMode,
                                       const JQContext* context);
 void GMCloseRefObjSesn(RefObject* refnum);  // without the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName);  // the newest one; null: nobody has it

@@ -98,7 +98,7 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
 }
 
 MgErr FPWriteBinary(uintptr_t file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, WriteBinaryFlags flags,
-                    int32_t byteOrder)
+                    ByteOrderSelector byteOrder)
 {
     const TDR& type = TypeAt(map, typeIndex);
     if (!isPath && WriteHeldNumber(uint32_t(file), type, data, byteOrder)) {
@@ -140,7 +140,7 @@ static MgErr ReadText(File file, const int32_t* count, const TDR& type, void* da
 }
 
 MgErr FPReadBinary(uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
-                   int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace)
+                   int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder, int32_t flags, const DSHeader* dataSpace)
 {
     const bool isText = dataTypeIndex < 0;
     const TDR& type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);

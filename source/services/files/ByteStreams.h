@@ -5,6 +5,7 @@
 #pragma once
 #include "core/Flags.h"
 #include "services/files/FileOpening.h"
+#include "text/streams/Endianizer.h"
 
 // Strings and arrays of them, one a line.
 constexpr int32_t kConvertLineEnds = 0x2000000;
@@ -19,8 +20,8 @@ MgErr FPReadText(uintptr_t file, Bool32 isPath, const int32_t* count, Bool32 lin
 enum WriteBinaryFlags : int32_t { kWritePlain = 0, kWriteOldFormat = 1, kWriteSizes = 4 };  // sizes: of the string or array that is written
 FLAGS(WriteBinaryFlags)
 MgErr FPWriteBinary(uintptr_t file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, WriteBinaryFlags flags,
-                    int32_t byteOrder);
+                    ByteOrderSelector byteOrder);
 // Counts are one number, or a cluster with one for each dimension. Null: one datum. Without a type of the data they are
 // characters, which go into a string as they are; null: one.
 MgErr FPReadBinary(uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t* count, void* data, const DSTM* map, int32_t countTypeIndex,
-                   int32_t dataTypeIndex, int32_t outTypeIndex, int32_t byteOrder, int32_t flags, const DSHeader* dataSpace);
+                   int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder, int32_t flags, const DSHeader* dataSpace);

@@ -76,7 +76,7 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
             PurgeProbes(each, direct);
     }
 
-    static void PurgeProbes(DataSpace* dataSpace, bool direct)
+    static void PurgeProbes(DataSpace* dataSpace, Bool32 direct)
     {
         while (auto* const probe = static_cast<Gexon*>(dataSpace->Header()->probeUnits)) {
             ::UnhookProbe(probe);

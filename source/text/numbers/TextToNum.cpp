@@ -135,7 +135,7 @@ int32_t ReadFloat(TextCursor cursor, uint8_t decimalPoint, double* value)
     return ReadReal(cursor, decimalPoint, value) && EndsHere(cursor);
 }
 
-int32_t ReadNumber(const void* text, int32_t length, NumType numType, void* value, int16_t* kCode,
+int32_t ReadNumber(const void* text, int32_t length, NumType numType, void* value, KCode* kCode,
                    uint8_t decimalPoint, bool readPrefixes)
 {
     if (!text)
@@ -286,18 +286,18 @@ MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlag
     return err;
 }
 
-int32_t NarrowStringToNumCore(const void* text, int32_t length, NumTypeWord numType, void* value, int16_t* kCode,
+int32_t NarrowStringToNumCore(const void* text, int32_t length, NumTypeWord numType, void* value, KCode* kCode,
                               uint8_t decimalPoint)
 {
     return ReadNumber(text, length, NumType(numType), value, kCode, decimalPoint, *kCode != kHexKCode);
 }
 
-int32_t TextToNum(const void* text, int32_t length, NumType numType, void* value, int16_t kCode)
+int32_t TextToNum(const void* text, int32_t length, NumType numType, void* value, KCode kCode)
 {
     return NarrowStringToNumCore(text, length, numType, value, &kCode, GetDecimalPoint());
 }
 
-int32_t TextToNumWithMode(const void* text, int32_t length, NumType numType, void* value, int16_t kCode, int32_t mode,
+int32_t TextToNumWithMode(const void* text, int32_t length, NumType numType, void* value, KCode kCode, int32_t mode,
                           uint8_t decimalPoint)
 {
     constexpr int32_t kReadPrefixes = 100;

@@ -4,6 +4,7 @@
 // read as far as it goes: what follows the number is the caller's business, except where a function says "whole".
 #pragma once
 #include "core/Types.h"
+#include "text/numbers/KCode.h"
 #include "text/numbers/NumericSupport.h"
 #include "text/numbers/SIPrefix.h"
 
@@ -62,9 +63,9 @@ MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlag
 // -- Any number in the display format kCode (text/numbers/KCode.h). 1: the whole text, but for blanks, was one number.
 // Otherwise 0; the value may have been stored all the same. Complex values are "1+2i", "3i" or "2 arg 0.5".
 // An SI prefix may follow the number. value may be null; *kCode changes when a complex value has a time format.
-int32_t NarrowStringToNumCore(const void* text, int32_t length, NumTypeWord numType, void* value, int16_t* kCode,
+int32_t NarrowStringToNumCore(const void* text, int32_t length, NumTypeWord numType, void* value, KCode* kCode,
                               uint8_t decimalPoint);
-int32_t TextToNum(const void* text, int32_t length, NumType numType, void* value, int16_t kCode);
-int32_t TextToNumWithMode(const void* text, int32_t length, NumType numType, void* value, int16_t kCode, int32_t mode,
+int32_t TextToNum(const void* text, int32_t length, NumType numType, void* value, KCode kCode);
+int32_t TextToNumWithMode(const void* text, int32_t length, NumType numType, void* value, KCode kCode, int32_t mode,
                           uint8_t decimalPoint);  // mode 100 reads SI prefixes in every format
 }

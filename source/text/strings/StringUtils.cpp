@@ -54,7 +54,7 @@ std::string* LStrPtrToStdString(const LStr* s, std::string* out)
     return out;
 }
 
-std::string* LStrToStdString(LStrHandle h, std::string* out, bool dispose)
+std::string* LStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
 {
     LStrPtrToStdString(h ? *h : nullptr, out);
     if (dispose == 1)
@@ -62,7 +62,7 @@ std::string* LStrToStdString(LStrHandle h, std::string* out, bool dispose)
     return out;
 }
 
-std::string StdStringFromLStr(LStrHandle h, bool dispose)
+std::string StdStringFromLStr(LStrHandle h, int32_t dispose)
 {
     std::string s;
     return std::move(*LStrToStdString(h, &s, dispose));
@@ -92,7 +92,7 @@ MgErr ConvertLStrPtrToStdString(const LStr* s, std::string* out)
     return Convert(out, [&] { LStrPtrToStdString(s, out); });
 }
 
-MgErr ConvertLStrToStdString(LStrHandle h, std::string* out, bool dispose)
+MgErr ConvertLStrToStdString(LStrHandle h, std::string* out, int32_t dispose)
 {
     return Convert(out, [&] { LStrToStdString(h, out, dispose); });
 }
@@ -237,12 +237,12 @@ LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h)
 
 LStrHandle NewLStrFromWideString(const std::u16string& w) { return NewLStrFromStdString(WideToNarrowString(w)); }
 
-std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, bool dispose)
+std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t dispose)
 {
     return NarrowToWide(StdStringFromLStr(h, dispose), out);
 }
 
-std::u16string LStrToWideString(LStrHandle h, bool dispose)
+std::u16string LStrToWideString(LStrHandle h, int32_t dispose)
 {
     return NarrowToWideString(StdStringFromLStr(h, dispose));
 }
