@@ -40,7 +40,7 @@ public:
     bool IsOverriddenBy(const LinkObj* unit);  // it implements this API, or one below it
 
     // -- LinkObj
-    bool InheritsFrom(QuadChar type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override;
     LinkObj* GetRealLinkObjForErrReport() override { return this; }

@@ -71,8 +71,8 @@ public:
     LinkObj& operator=(const LinkObj&) = delete;
 
     // -- Kind and name. A kind's InheritsFrom tests its own code, then asks its base class.
-    virtual bool InheritsFrom(QuadChar type) const { return type == kLinkBaseType; }
-    virtual bool Is(QuadChar type) const { return GetType() == type; }
+    virtual bool InheritsFrom(KindCode type) const { return type == kLinkBaseType; }
+    virtual bool Is(KindCode type) const { return GetType() == type; }
     virtual QuadChar GetType() const = 0;
     virtual ConstPStr Name() const { return m_identity.GetDelimitedNamePStr(); }
     virtual ConstPath GetPath() const { return m_identity.GetPath(); }

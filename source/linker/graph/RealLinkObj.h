@@ -8,7 +8,7 @@ class RealLinkObj : public LinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("RLLO");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override { return this; }
     virtual int32_t AliasChanged(AliasLinkObj*) { return 0; }
@@ -53,7 +53,7 @@ class SavableLinkObj : public RealLinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("SAVE");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
     int32_t LeakProofAdd() override;
     int32_t LeakProofRemove() override;
     MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
@@ -71,7 +71,7 @@ class AliasLinkObj : public LinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("ALLO");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObjForErrReport() override { return GetRealLinkObj(); }
     virtual bool AliasRequiresUpdateNamePreflightParticipation() const { return true; }
