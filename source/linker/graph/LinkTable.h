@@ -34,10 +34,10 @@ extern bool gReportMovingKQLibKQs;
 extern bool gRelaxQualifiedNameMatching;
 
 // Each gives the first object of the kind, null when there is none.
-LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);   // without case or path, in its context
+LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);       // without case or path, in its context
 LinkObj* LinkObjFindByName(const QualifiedName& name, const JQContext* context, KindCode type);
 LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // with case, in any context
-LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);  // by LinkObj::IsMyIdentity
+LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // by LinkObj::IsMyIdentity
 LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
 // As the last two, in one list. With out, gives null and appends all to that; *err (may be null then) is 0 or kMemErr.
 LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, LinkObjList* out,
