@@ -15,7 +15,7 @@ public:
     void WQuit() override;
     bool IsAppExiting() override;
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
-    uint32_t WLoopMask(int32_t loopKind) override;
+    uint32_t WLoopMask(LoopKind loopKind) override;
     int32_t UIThreadExecutionStatus(EContext* runner) override;
     std::string CfgToken(int32_t number) { return ::CfgToken(number); }
     void* GetJQInternalStructRect() override;
