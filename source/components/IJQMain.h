@@ -27,7 +27,7 @@ constexpr LoopKind kAnyLoop = 0, kOutermostLoop = 1, kNextOuterLoop = 3, kOuterm
 struct PostedCall {
     PostedProc proc = nullptr;
     void* args[4] = {};
-    bool unique = false;       // an equal one that still waits is enough
+    bool unique = false;           // an equal one that still waits is enough
     Disturbs disturbs = Disturbs::kNothing;
     LoopKind loopKind = kAnyLoop;  // for those who are told one
     PostedHoldProc hold = nullptr;
