@@ -71,7 +71,7 @@ public:
     virtual void ResetPxCaller(DataSpace*) {}
 
     // A batch of references that close together; with no server it is empty, and null.
-    virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool start, bool posts) { return nullptr; }
+    virtual KQRefCloseBatchManager* CreateKQRefCloseBatchManager(bool, bool) { return nullptr; }
     virtual MgErr KQRefCloseBatchManager_Finish(KQRefCloseBatchManager*) { return 0; }
     virtual MgErr KQRefCloseBatchManager_GetError(KQRefCloseBatchManager*) { return 0; }
     virtual void KQRefCloseBatchManager_StripDyingKQPtrFromBatches(Gexon*) {}

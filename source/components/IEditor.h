@@ -26,7 +26,7 @@ public:
     virtual int32_t FinishTransaction(Gexon*) { return 0; }
     virtual int32_t EmptyText(Gexon*, int32_t heap) { return 0; }
     virtual int32_t EmptySelection(Gexon*, int32_t heap) { return 0; }
-    virtual int32_t ClearKQEdit(Gexon*, Bool32 refresh, int32_t flag, int32_t stateChange) { return 0; }
+    virtual int32_t ClearKQEdit(Gexon*, int32_t refresh, int32_t flag, int32_t stateChange) { return 0; }
     virtual void HInvalPanel(Gexon*) {}
     virtual void FlushPendingAutoSaves(Gexon*) {}
     virtual void KQDocMod(Gexon*, uint64_t changes, int32_t mode) {}
