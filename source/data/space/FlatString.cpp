@@ -153,18 +153,23 @@ static void WriteLeadingSizes(uint8_t* sizes, const TDR& type, const FlatBytes& 
     order->Write(count, sizes + 4 * last);
 }
 
-static MgErr KeepRemaining(const FlatBytes& text, uint32_t left, void* remaining, int32_t asView)
+static MgErr KeepRemaining(const FlatBytes& rest, void* remaining, int32_t asView)
 {
-    const SString view{left ? text.data + text.length - left : nullptr, int32_t(left), 1};
+    const SString view{rest.length ? rest.data : nullptr, int32_t(rest.length), 1};
     if (!asView)
         return CopySString(&view, static_cast<LStrHandle*>(remaining));
     *static_cast<SString*>(remaining) = view;
     return kNoErr;
 }
 
-static MgErr UnflattenByStream(const FlatBytes& text, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                               int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, int32_t options)
+MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
+                            int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, bool setReaderOption)
 {
+    const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
+    if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
+        EmptyDatum(type, datum);
+        return kFlattenedDataErr;
+    }
     FlatBytes input = text;
     AutoDSPtr<uint8_t*> withSizes;
     if (const uint32_t sizes = sizesIncluded ? 0 : BytesOfLeadingSizes(type)) {
@@ -178,24 +183,11 @@ static MgErr UnflattenByStream(const FlatBytes& text, const TDR& type, void* dat
         input = {withSizes, sizes + text.length};
     }
     MgErr err;
-    const uint32_t read = UnflattenByStream(input.data, input.length, type, datum, context, &err, version, order, options);
+    const uint32_t read = UnflattenDataFromBuffer(input.data, input.length, type, datum, context, &err, version, order, setReaderOption ? 2 : 0);
     if (err || !remaining)
         return err;
-    return KeepRemaining(text, input.length - read, remaining, asView);
-}
-
-MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                            int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView, bool setReaderOption)
-{
-    const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
-    if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
-        EmptyDatum(type, datum);
-        return kFlattenedDataErr;
-    }
-    const uint32_t read = datum ? UnflattenPlain(type, text.data, text.length, datum, version, order) : 0;
-    if (!read)
-        return UnflattenByStream(text, type, datum, context, version, sizesIncluded, order, remaining, asView, setReaderOption ? 2 : 0);
-    return remaining ? KeepRemaining(text, text.length - read, remaining, asView) : kNoErr;
+    const uint32_t left = input.length - read;
+    return KeepRemaining({text.data + text.length - left, left}, remaining, asView);
 }
 
 MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version, int32_t sizesIncluded,

@@ -21,7 +21,7 @@ UHandle FlattenInHandle(UHandle handle, const TDR& type, const void* datum, uint
 // source. Null: nobody wants it. kFlattenedDataErr: too few bytes. After an error the datum is empty and remaining
 // stays as it was.
 [[nodiscard]] MgErr UnFlattenFromLStr(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
-                                      int32_t sizesIncluded, const Endianizer* order, void* remaining = nullptr, int32_t asView = false);
+                                      int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView);
 [[nodiscard]] MgErr UnFlattenFromLStrCore(LStrHandle string, const TDR& type, void* datum, const JQContext* context, uint32_t version,
                                           int32_t sizesIncluded, const Endianizer* order, void* remaining, int32_t asView,
                                           bool setReaderOption);

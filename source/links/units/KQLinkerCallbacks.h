@@ -1,16 +1,15 @@
 // The component behind IKQLinkerCallbacks.
 #pragma once
 #include "components/IKQLinkerCallbacks.h"
-#include "linker/graph/KindNames.h"
 
 class KQLinkerCallbacks : public IKQLinkerCallbacks {
 public:
     LinkObj* GetLinkObj(DataSpace* dataSpace) override;
     LinkObj* GetLinkObj(Gexon* unit) override;
     Gexon* GetKQForLinkObj(const LinkObj* object) override;
-    [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, KindCode type) override;
+    [[nodiscard]] MgErr CreateKQLinkObj(Gexon* unit, const LinkIdentity& identity, QuadChar type) override;
     Gexon* GetKQForLinkObj_ScaryImpending2010Release(const LinkObj* object) override;
-    LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, KindCode type, LoadState* load, LinkRef* reference) override;
+    LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity& identity, QuadChar type, LoadState* load, LinkRef* reference) override;
     GenericList<DataSpace*>* GetMultiPubs(DSLinkObj* object) override;
     void NotifyKQOfChangedLink(Gexon* unit, const LinkOffsetList*) override;
 
