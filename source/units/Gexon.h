@@ -175,8 +175,8 @@ public:
     bool NeedsDSRecording();
     bool MayPatchNow();
     MgErr RenameControlTypedef();
-    bool ComputeOverrideError(int32_t mode);
-    void UpdateOverrideErrorBit(int32_t mode);
+    bool ComputeOverrideError(Bool32 asksAPIs);
+    void UpdateOverrideErrorBit(Bool32 asksAPIs);
 
     // -- Holds and removal (KQDisposal.cpp)
     int32_t SetPurgeability(bool purgeable);  // false: one hold more. Any thread. Gives the new count
