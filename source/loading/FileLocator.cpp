@@ -22,7 +22,6 @@
 #include "units/instances/InstanceNames.h"
 #include <algorithm>
 
-
 FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadState* load)
     : m_identity(identity), m_original(identity), m_fileType(fileType), m_load(load)
 {
