@@ -117,9 +117,9 @@ TEST(NumToText, ReportsWhatItCannotShow)
     EXPECT_EQ(lines.Take(), (Lines{{kDWarnInternal, "Bad k_code: 300"}}));
     EXPECT_EQ(Text(1.5, fD, -100), "1.50");
     EXPECT_EQ(lines.Take(), (Lines{{kDWarn, "Bad KCode:-100 in NumToTextExtT"}}));
-    EXPECT_EQ(Text(1.5, 15, 66), "");
+    EXPECT_EQ(Text(1.5, NumType(15), 66), "");
     EXPECT_EQ(lines.Take(), (Lines{{kDWarn, "Complex number can't be shown in bin/hex/oct"}}));
-    EXPECT_EQ(Text(1.5, 0, 64), "");
+    EXPECT_EQ(Text(1.5, NumType(0), 64), "");
     EXPECT_EQ(lines.Take(), (Lines{{kDAbort, "unsupported type in NumToText"}}));
     EXPECT_EQ(Text(1.5, fD, 203), "");  // a time, which is no error
     EXPECT_EQ(lines.Take(), Lines{});
