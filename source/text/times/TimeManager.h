@@ -55,7 +55,7 @@ uint32_t DateToSecs(const DateRec* date);          // local time; 0 when there i
 enum DateStyle : int32_t { kShortDate = 0, kLongDate = 1, kMediumDate = 2, kShortDateWithCentury = 3 };
 // Local times as text. The buffers have room for 128 bytes, where date and time come together for 256.
 
-char* TimeCStringInto(uint32_t seconds, int32_t withSeconds, char* buffer);
+char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer);
 // 12/31/03; Wednesday, December 31, 2003; Wed, Dec 31, 2003; 12/31/2003.
 char* DateCStringInto(uint32_t seconds, DateStyle mode, char* buffer);
 char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer);
