@@ -48,7 +48,7 @@ public:
 AppState* GetAppState();
 
 // True only while the engine decides about a quit request.
-int32_t SetAppExiting(int32_t exiting);  // the old value
+int32_t SetAppExiting(bool exiting);  // the old value
 int32_t IsAppExiting();
 
 // What running units and the event queue share.

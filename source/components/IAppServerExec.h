@@ -21,33 +21,33 @@ public:
     virtual void DeleteThisApp(ThisApp*) {}
     virtual uint32_t GetSelfRef(ThisApp*) { return 0; }
     virtual int32_t NAppRefs(ThisApp*) { return 0; }
-    virtual JQContext* GetContextFromAppRef(uint32_t) { return nullptr; }
+    virtual JQContext* GetContextFromAppRef(uint32_t appRef) { return nullptr; }
     // An internal command by its name; kNoSuchCommandErr: there is none of that name.
     virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, JqVariant** out) { return kNoSuchCommandErr; }
 
     // References to units. A number that names none gives null, or kBadKQRefErr.
-    virtual bool IsLocalKQRef(uint32_t) { return false; }
-    virtual Gexon* TargetKQ(uint32_t) { return nullptr; }
-    virtual DataSpace* TargetDS(uint32_t) { return nullptr; }
+    virtual bool IsLocalKQRef(uint32_t ref) { return false; }
+    virtual Gexon* TargetKQ(uint32_t ref) { return nullptr; }
+    virtual DataSpace* TargetDS(uint32_t ref) { return nullptr; }
     virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t options, void*, void*)
     {
         *ref = 0;
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetKQParamTable(uint32_t, KQParamTable** table, DSHeader** header, int32_t option)
+    virtual MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, int32_t option)
     {
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetAttribute(uint32_t, int32_t property, void* value, const uint32_t* options, void*, void*) { return kBadKQRefErr; }
-    virtual MgErr KQRefRelease(uint32_t) { return kBadKQRefErr; }
-    virtual MgErr ProjRefRelease(uint32_t) { return kBadKQRefErr; }
-    virtual MgErr JQAppRefRelease(uint32_t) { return kBadAppRefErr; }
-    virtual MgErr JQObjRefRelease(uint32_t) { return kBadKQRefErr; }
-    virtual void KQRefDestroy(uint32_t) {}  // later, on the main loop
-    virtual void KQRefDestroyMessage(uint32_t) {}
+    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, void*, void*) { return kBadKQRefErr; }
+    virtual MgErr KQRefRelease(uint32_t ref) { return kBadKQRefErr; }
+    virtual MgErr ProjRefRelease(uint32_t ref) { return kBadKQRefErr; }
+    virtual MgErr JQAppRefRelease(uint32_t appRef) { return kBadAppRefErr; }
+    virtual MgErr JQObjRefRelease(uint32_t ref) { return kBadKQRefErr; }
+    virtual void KQRefDestroy(uint32_t ref) {}  // later, on the main loop
+    virtual void KQRefDestroyMessage(uint32_t ref) {}
     virtual bool IsGetKQRefEventProc(void*) { return false; }
     virtual void CallAllAutoKQRefReleaseProcs() {}
-    virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t) { return kBadKQRefErr; }
+    virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) { return kBadKQRefErr; }
 
     // What references mean to a unit and its data spaces.
     virtual bool KQHasReferences(Gexon*, void*) { return false; }
@@ -65,8 +65,8 @@ public:
     virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }
     virtual void KqroKQBecomeIdle(DataSpace*) {}
     virtual bool ProxyCallerAsyncRef_InSyncGo(void*) { return false; }
-    virtual void ProxyCallerAsyncRef_RawSetStage(void*, bool) {}
-    virtual void ProxyCallerAsyncRef_SetInSyncGo(void*, bool) {}
+    virtual void ProxyCallerAsyncRef_RawSetStage(void*, bool succeeded) {}
+    virtual void ProxyCallerAsyncRef_SetInSyncGo(void*, bool on) {}
     virtual void PxCallerDone(DataSpace*, bool wasReset) {}  // of a proxy unit's data space
     virtual void ResetPxCaller(DataSpace*) {}
 

@@ -52,12 +52,12 @@ public:
     virtual void ShowErrsForBadKQ(Gexon*) {}
     virtual void KQExecStateIsChanging(Gexon*, int32_t state) {}
     // Tells of an error that stopped a unit. The modifier may be null; it may change the text.
-    virtual void KQErrorNotify(Gexon*, DataSpace*, Gexon* called, int32_t, MgErr, IKQErrorNotifyModifyString*) {}
+    virtual void KQErrorNotify(Gexon*, DataSpace*, Gexon* called, int32_t unused, MgErr, IKQErrorNotifyModifyString*) {}
 
     // Panels.
     virtual DataSpace* CurrentDS(Gexon*) { return nullptr; }
     void FPHeapOpValueUpdate(Gexon* unit, bool force) { FPHeapOpValueUpdatePrivateCore(unit, -1, force); }
-    virtual void FPHeapOpValueUpdatePrivateCore(Gexon*, int32_t element, int32_t force) {}  // -1: of all; without force those that have a new value
+    virtual void FPHeapOpValueUpdatePrivateCore(Gexon*, int32_t element, Bool32 force) {}  // -1: of all; without force those that have a new value
     virtual void OpValueChange(DataSpace*, int32_t element) {}
     virtual void ClearIndicators(Gexon*) {}
     virtual void UpdateReservingCloneFP(Gexon*) {}
@@ -76,7 +76,7 @@ public:
     virtual void WaitReset(Gexon*) {}  // until no data space is being reset
     virtual void LoadWaitResetDlg() {}
     virtual void UnloadWaitResetDlg() {}
-    virtual int32_t StillBusy(int32_t busy, int32_t behaviour) { return 0; }
+    virtual int32_t StillBusy(Bool32 busy, int32_t behaviour) { return 0; }
 
     // The error list.
     virtual void DeferErrWinUpdates() {}
@@ -94,7 +94,7 @@ public:
         return 0;
     }
 
-    virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t) {}
+    virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t unused) {}
     // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
     virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 

@@ -9,7 +9,7 @@ struct UpdateQueue;
 class IFrontPanelExec {
 public:
     virtual int32_t GetUserActionGlobal() { return 0; }  // not 0 while a person operates a panel
-    virtual void SetUserActionGlobal(int32_t) {}
+    virtual void SetUserActionGlobal(int32_t value) {}
     virtual void SignalFPActivity(DSHeader*) {}
 
     // Null: the data space does without, and nothing waits for its panel.
@@ -18,9 +18,9 @@ public:
     // Kinds: 2 new value, 3 go on with the clump once the panel has caught up, 4 clear indicators.
     virtual MgErr QueueUpdate(DSHeader*, int32_t element, int32_t queueElement, int32_t kind) { return 0; }
     virtual void ProcessUpdateQueue(DataSpace*, Gexon*, int32_t fromEvent) {}
-    virtual void ProcessUpdateDCOVal(DSHeader*, int32_t element, int32_t notify) {}
+    virtual void ProcessUpdateDCOVal(DSHeader*, int32_t element, Bool32 notify) {}
 
     // All who show the unit hear of a value that its code has written, or that a program or a client has set. Flag: the run has ended.
-    virtual void TellOfExecValue(Gexon*, int32_t element, int32_t flag) {}
+    virtual void TellOfExecValue(Gexon*, int32_t element, Bool32 hasEnded) {}
     virtual void TellOfOperateValue(Gexon*, int32_t element) {}
 };

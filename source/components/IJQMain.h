@@ -19,13 +19,17 @@ enum class Disturbs : uint8_t {
     kCalls,   // it closes what a unit may be using that the main thread calls, or that unit
 };
 
+// Which of the main thread's nested event loops may run something. Programs know these numbers, and others that mean the same.
+using LoopKind = int32_t;
+constexpr LoopKind kAnyLoop = 0, kOutermostLoop = 1, kNextOuterLoop = 3, kOutermostUnlessLoading = 9;
+
 // What waits for the main thread. PostWork.h fills in the procedure and what it takes.
 struct PostedCall {
     PostedProc proc = nullptr;
     void* args[4] = {};
-    bool unique = false;       // an equal one that still waits is enough
+    bool unique = false;           // an equal one that still waits is enough
     Disturbs disturbs = Disturbs::kNothing;
-    int32_t loopKind = 0;      // for those who are told one: of the event loops that may run it
+    LoopKind loopKind = kAnyLoop;  // for those who are told one
     PostedHoldProc hold = nullptr;
 };
 
@@ -39,7 +43,7 @@ public:
     // Whether the caller runs outside of every nested event loop.
     virtual bool WIsAtRootLevel() { return true; }
     // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
-    [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t unique) { return kMemErr; }
+    [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) { return kMemErr; }
     // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
     virtual void StartTimer(int32_t id, uint32_t ms) {}
     virtual void KillTimer(int32_t id) {}
@@ -47,7 +51,7 @@ public:
     virtual void WQuit() {}  // the engine stops soon
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
-    virtual uint32_t WLoopMask(int32_t loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
+    virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
     virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run

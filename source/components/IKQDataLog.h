@@ -5,7 +5,7 @@
 
 class IKQDataLog {
 public:
-    virtual MgErr PrepareAllLogPathsForRun(Gexon*, int32_t) { return 0; }
+    virtual MgErr PrepareAllLogPathsForRun(Gexon*, int32_t unused) { return 0; }
     virtual void MarkKQForKQDataLog(DataSpace*) {}
     virtual void DisposeDataLogRec(Gexon*) {}
 };

@@ -36,7 +36,7 @@ public:
     virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
     virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
     virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chart) {}  // it has been emptied here
-    virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
+    virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, Bool32 init) {}  // the code begins to write to it, or has ended
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.

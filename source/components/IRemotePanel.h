@@ -36,11 +36,11 @@ public:
     virtual void FPPUpdateFPControl(DataSpace*, int32_t element) {}
     virtual void FPPUpdateFPDCO(DataSpace*, int32_t element) {}
     virtual void FPPSendSignalFPActivity(Gexon*) {}  // to the panel that controls the unit
-    virtual void FPPDrawSetKQReserved(Gexon*, int32_t running) {}
-    virtual void FPPCodeSetAllDfltMsg(DataSpace*, int32_t direction) {}
+    virtual void FPPDrawSetKQReserved(Gexon*, Bool32 running) {}
+    virtual void FPPCodeSetAllDfltMsg(DataSpace*, Bool32 toDefault) {}
     virtual void FPPCheckFPAsyncRefs() {}
     virtual void FPServerClearChartHistoryXValues(Gexon*, int32_t element, int32_t chart) {}
-    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, int32_t init) {}  // the code begins to write to it, or has ended
+    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, Bool32 init) {}  // the code begins to write to it, or has ended
     virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
 
     // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null
@@ -55,6 +55,6 @@ public:
     virtual void CleanUpFPPConnections() {}  // says goodbye to all clients who show panels
     virtual bool IsDebuggedRemotely(JQContext*) { return false; }  // by a client that is connected
     virtual RDProtocolGlobals* CreateRDProtocolGlobals() { return nullptr; }
-    virtual int32_t InitRDProtocolGlobals(RDProtocolGlobals*, JQContext*, int32_t) { return 0; }
+    virtual int32_t InitRDProtocolGlobals(RDProtocolGlobals*, JQContext*, Bool32 listens) { return 0; }
     virtual void DisposeRDProtocolGlobals(RDProtocolGlobals*) {}
 };

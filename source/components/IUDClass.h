@@ -22,7 +22,7 @@ public:
     virtual int32_t FindDynamicDispatchInputTerminal(Gexon*) { return -1; }  // -1: it has none
     // The units that may call a class's member by dispatch: through the class, or through a child that doesn't override it.
     virtual void GetDispatchedCallers(Gexon* member, std::vector<Gexon*>* callers) {}
-    virtual bool OverridesMemberThatForbidsIt(Gexon*, int32_t mode) { return false; }
+    virtual bool OverridesMemberThatForbidsIt(Gexon*, Bool32 asksAPIs) { return false; }
     virtual MgErr GetParentLibrary(LinkObj* udClass, LinkObj** parent) { return kNotFoundErr; }  // an error at the top
     virtual JQGuidType FindFriendshipGuid(const LinkObj* udClass, const QualifiedName& library) { return {}; }  // as units have them
 

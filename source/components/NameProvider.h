@@ -12,26 +12,26 @@ public:
     virtual ~NameProvider() = default;
 
     [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, const uint8_t* className, _LStrArray*** names,
-                                                  JqVariantArray*** details, const JqVariant* filter, int32_t, void*) = 0;
+                                                  JqVariantArray*** details, const JqVariant* filter, int32_t flags, void*) = 0;
     [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* className, LStr** name,
                                                        _LStrArray*** attributes, const JqVariant* filter, void*) = 0;
     virtual void ReleasingIOControlNameList(uint32_t appRef, const uint8_t* className, void*) {}
-    virtual MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void*, uint32_t, const uint8_t* className,
-                                               const JqVariant*, LStr**, int32_t, JqVariantArray***)
+    virtual MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void*, uint32_t kind, const uint8_t* className,
+                                               const JqVariant*, LStr**, int32_t flags, JqVariantArray***)
     {
         return kEndOfFileErr;
     }
-    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, void*, uint32_t, const uint8_t* className, const JqVariant*,
-                                          LStr**, int32_t, int32_t)
+    virtual MgErr HandleIOControlMenuItem(uint32_t appRef, void*, uint32_t kind, const uint8_t* className, const JqVariant*,
+                                          LStr**, int32_t flags, int32_t moreFlags)
     {
         return kNoErr;
     }
-    virtual MgErr GetInfo(uint32_t appRef, void*, uint32_t, const uint8_t* className, const JqVariant*, int32_t,
+    virtual MgErr GetInfo(uint32_t appRef, void*, uint32_t kind, const uint8_t* className, const JqVariant*, int32_t flags,
                           const JqVariant*, JqVariant*)
     {
         return kEndOfFileErr;
     }
-    virtual MgErr DoAction(uint32_t appRef, void*, uint32_t, const uint8_t* className, const JqVariant*, int32_t,
+    virtual MgErr DoAction(uint32_t appRef, void*, uint32_t kind, const uint8_t* className, const JqVariant*, int32_t flags,
                            const JqVariant*, JqVariant*)
     {
         return kEndOfFileErr;

@@ -34,12 +34,12 @@ class ConfigManager;
 
 // Without a good value in the file, *value stays what it was: put the default there first. kConfigNotSetErr: there
 // is no such token. kConfigBadTextErr: its text is no value of the type, which is reported with its name.
-MgErr CfgGetDefault(QuadChar type, TokenName name, void* value);
+MgErr CfgGetDefault(SettingType type, TokenName name, void* value);
 // When these return, the file on the disk has changed; after an error it has not.
-[[nodiscard]] MgErr CfgWrite(QuadChar type, TokenName name, const void* value);
-[[nodiscard]] MgErr CfgRemove(QuadChar type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
+[[nodiscard]] MgErr CfgWrite(SettingType type, TokenName name, const void* value);
+[[nodiscard]] MgErr CfgRemove(SettingType type, TokenName name);  // 0 without such a token; kNotFoundErr without a file
 // Keeps what somebody has changed for good. A default leaves no trace in the file, unless the application brings another value.
-[[nodiscard]] MgErr CfgSave(QuadChar type, TokenName name, const void* value, bool isDefault);
+[[nodiscard]] MgErr CfgSave(SettingType type, TokenName name, const void* value, bool isDefault);
 [[nodiscard]] MgErr CfgGetPrefFilePath(Path* path);            // *path may be null, and is the caller's
 // The paths of a list as people write it, with blanks and empty items between them.
 [[nodiscard]] MgErr CfgGetPaths(TokenName name, std::vector<PathRef>* paths);
@@ -48,7 +48,7 @@ MgErr CfgGetDefault(QuadChar type, TokenName name, void* value);
 inline constexpr uint8_t kOnlyThisMachine[] = "\12+127.0.0.1", kNoUnits[] = "\2-*";
 void CfgGetAccessRules(ConfigManager* settings, TokenName name, CPStrHandle rules, ConstPStr closed);
 // One token of another preference file.
-MgErr CfgGetDefaultFrom(ConstPath file, QuadChar type, TokenName name, void* value);  // kFailureErr: no path
+MgErr CfgGetDefaultFrom(ConstPath file, SettingType type, TokenName name, void* value);  // kFailureErr: no path
 
 class ConfigOperationsInterface;
 
@@ -63,10 +63,10 @@ public:
     int32_t RemoveRef();  // both give the new count
 
     // As CfgGetDefault, CfgWrite, CfgRemove and CfgSave.
-    MgErr GetDefault(QuadChar type, TokenName name, void* value);
-    [[nodiscard]] MgErr Write(QuadChar type, TokenName name, const void* value, bool inMemoryOnly = false);
-    [[nodiscard]] MgErr Remove(QuadChar type, TokenName name, bool inMemoryOnly = false);
-    [[nodiscard]] MgErr Save(QuadChar type, TokenName name, const void* value, bool isDefault);
+    MgErr GetDefault(SettingType type, TokenName name, void* value);
+    [[nodiscard]] MgErr Write(SettingType type, TokenName name, const void* value, bool inMemoryOnly = false);
+    [[nodiscard]] MgErr Remove(SettingType type, TokenName name, bool inMemoryOnly = false);
+    [[nodiscard]] MgErr Save(SettingType type, TokenName name, const void* value, bool isDefault);
     // Whether the last of these has failed for that token, so that the file has another value than the caller wanted. Who changes
     // a setting that holds anyway asks this before he leaves the file alone.
     bool IsUnsaved(TokenName name) const;
@@ -79,8 +79,8 @@ public:
     // The tokens kept in memory, and their texts.
     [[nodiscard]] MgErr GetInMemoryConfigList(LStrArrayHandle* names, LStrArrayHandle* values, uint32_t* count) const;
 
-    [[nodiscard]] MgErr ValueFromString(QuadChar type, const std::string& text, void* value) const;
-    [[nodiscard]] MgErr ValueToString(QuadChar type, const void* value, std::string* text) const;
+    [[nodiscard]] MgErr ValueFromString(SettingType type, const std::string& text, void* value) const;
+    [[nodiscard]] MgErr ValueToString(SettingType type, const void* value, std::string* text) const;
 
 private:
     ~ConfigManager();

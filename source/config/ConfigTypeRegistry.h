@@ -1,6 +1,7 @@
 // How values of a setting's type become text and back. The services that know the types register them; only the
 // configuration manager looks them up.
 #pragma once
+#include "config/ConfigTypes.h"
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
 #include <span>
@@ -13,11 +14,11 @@ using ConfigFormatProc = MgErr (*)(const void* value, std::string* text);
 
 // All of these give kFailureErr unless the configuration manager's service runs.
 
-MgErr RegisterConfigType(QuadChar type, ConfigParseProc parse, ConfigFormatProc format);  // kFailureErr: it is taken
-MgErr UnregisterConfigType(QuadChar type);
+MgErr RegisterConfigType(SettingType type, ConfigParseProc parse, ConfigFormatProc format);  // kFailureErr: it is taken
+MgErr UnregisterConfigType(SettingType type);
 // kConfigNoTypeErr: nobody registered the type.
-[[nodiscard]] MgErr ConfigTypeValueFromString(QuadChar type, const std::string& text, void* value);
-[[nodiscard]] MgErr ConfigTypeValueToString(QuadChar type, const void* value, std::string* text);
+[[nodiscard]] MgErr ConfigTypeValueFromString(SettingType type, const std::string& text, void* value);
+[[nodiscard]] MgErr ConfigTypeValueToString(SettingType type, const void* value, std::string* text);
 
 // For that service: before and after everything else.
 [[nodiscard]] MgErr InitConfigTypeRegistry();

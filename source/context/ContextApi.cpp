@@ -109,7 +109,7 @@ MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token
     return settings ? settings->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, int32_t inMemoryOnly)
+MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, Bool32 inMemoryOnly)
 {
     if (!token || !token[0])
         return kArgErr;
@@ -166,7 +166,7 @@ static JQContext* OwnerOf(DataSpace* ds)
     return unit ? OwnerOf(unit) : nullptr;
 }
 
-MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, bool askEditor, int32_t flushAutoSaves)
+MgErr ContextRunKQ(Gexon* unit, bool retrySuspended, bool askEditor, bool flushAutoSaves)
 {
     JQContext* const context = OwnerOf(unit);
     if (!context)
@@ -176,14 +176,14 @@ MgErr ContextRunKQ(Gexon* unit, int32_t retrySuspended, bool askEditor, int32_t 
     return context->DoRunCommand(unit, retrySuspended, flushAutoSaves);
 }
 
-MgErr ContextResetKQ(DataSpace* ds, int32_t wait)
+MgErr ContextResetKQ(DataSpace* ds, bool wait)
 {
     const LettingGo reserve;
     JQContext* const context = OwnerOf(ds);
     return context ? context->ResetKQ(ds, wait) : kNoExecBehaviorErr;
 }
 
-void ContextResetDataSpace(DataSpace* ds, int32_t wait)
+void ContextResetDataSpace(DataSpace* ds, bool wait)
 {
     if (JQContext* const context = OwnerOf(ds))
         context->Reset(ds, wait);

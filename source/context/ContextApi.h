@@ -23,7 +23,7 @@ MgErr TakeAllJQContextsOffline();  // the first error of any
 JQContext* JQContextFromAppRef(uint32_t appRef);
 extern "C" {
 [[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, void* value);
-[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, int32_t inMemoryOnly);
+[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, ConstPStr token, const void* value, Bool32 inMemoryOnly);
 [[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
 [[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // kBadObjRefErr without a context
 MgErr IsRunningBuiltAppKQs(uint32_t appRef, int32_t* out);
@@ -38,9 +38,9 @@ inline MgErr GetComputingDeviceConfig(...) { return kNoErr; }
 }
 
 // -- Units, through the context that owns them. kNoExecBehaviorErr (a run: kWrongStateErr) when it runs none.
-MgErr ContextRunKQ(Gexon*, int32_t retrySuspended, bool askEditor, int32_t flushAutoSaves);  // kKQBadErr: the editor refuses
-MgErr ContextResetKQ(DataSpace*, int32_t wait);
-void ContextResetDataSpace(DataSpace*, int32_t wait);
+MgErr ContextRunKQ(Gexon*, bool retrySuspended, bool askEditor, bool flushAutoSaves);  // kKQBadErr: the editor refuses
+MgErr ContextResetKQ(DataSpace*, bool wait);
+void ContextResetDataSpace(DataSpace*, bool wait);
 MgErr ContextDoResetKQ(Gexon*);
 void ContextSendKQDoneStarted(Gexon*);  // to the context's observers
 void ContextSendKQDoneComplete(Gexon*);

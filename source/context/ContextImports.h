@@ -16,7 +16,7 @@
 class IKQStuff {
 public:
     // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
-    virtual MgErr CleanUpTestSet(int32_t, int32_t, JQContext*) { return kNoErr; }
+    virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext*) { return kNoErr; }
     virtual void PurgeTestSet(JQContext*) {}  // disposes only of those that say they may go
     virtual bool AvoidLaunchingStartupApp() { return false; }
 };
@@ -29,7 +29,7 @@ public:
 class IServer {
 public:
     // Announces (1) or withdraws (0) a service name at the host's service locator.
-    virtual MgErr UpdatePortWithServiceLocator(int32_t announce, uint16_t port, LStrHandle name) { return kNoErr; }
+    virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, LStrHandle name) { return kNoErr; }
 };
 
 // Lists of hosts or units that clients may use, made of texts such as "+*" or "-*.example.org".

@@ -91,7 +91,7 @@ public:
     virtual void SetDSWindowStatus(bool open) = 0;
     virtual void OpValueUpdate(int32_t element, int32_t value) = 0;
     virtual void UpdateRunningState() = 0;
-    virtual void SetDefaultVal(int32_t element, int32_t direction) = 0;  // element -1: all
+    virtual void SetDefaultVal(int32_t element, Bool32 toDefault) = 0;  // element -1: all
     virtual void CallCleanupProcs() = 0;
     virtual void CallResetCleanupProcs() = 0;
     virtual void SignalFPActivity() = 0;

@@ -24,6 +24,6 @@ public:
     virtual LinkObj* ExtLibObjFindByName(const LinkIdentity&, QuadChar type) { return nullptr; }
     virtual bool IsAmalgamationPieceOrDisposeOnSave(LinkObj*) { return false; }
     virtual LoadState* GetgLoadState() { return nullptr; }  // of the load in progress
-    virtual MgErr PostCloseOrPurgeLinkObj(LinkObj*, int32_t purgeOnly, int32_t, int32_t) { return kNoErr; }
-    virtual void UninstallLoadProgressProc(int32_t) {}
+    virtual MgErr PostCloseOrPurgeLinkObj(LinkObj*, Bool32 purgeOnly, int32_t first, int32_t second) { return kNoErr; }
+    virtual void UninstallLoadProgressProc(int32_t handle) {}
 };

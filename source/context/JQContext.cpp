@@ -151,7 +151,7 @@ MgErr JQContext::CfgGetDefault(QuadChar type, const char* token, void* value) co
     return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly)
+MgErr JQContext::CfgWrite(QuadChar type, const char* token, const void* value, bool inMemoryOnly)
 {
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }
@@ -237,7 +237,7 @@ bool JQContext::IsRemoteRTExecEngine() const
 }
 bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBehavior->IsRemoteExecution(); }
 
-MgErr JQContext::DoRunCommand(Gexon* unit, int32_t retrySuspended, int32_t flushAutoSaves)
+MgErr JQContext::DoRunCommand(Gexon* unit, Bool32 retrySuspended, Bool32 flushAutoSaves)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kWrongStateErr;
 }
@@ -252,12 +252,12 @@ MgErr JQContext::DoPauseCommand(Gexon* unit)
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoPauseCommand(StateOf(unit)) : kNoExecBehaviorErr;
 }
 
-MgErr JQContext::ResetKQ(DataSpace* ds, int32_t wait)
+MgErr JQContext::ResetKQ(DataSpace* ds, Bool32 wait)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->ResetKQ(ds, wait) : kNoExecBehaviorErr;
 }
 
-void JQContext::Reset(DataSpace* ds, int32_t wait)
+void JQContext::Reset(DataSpace* ds, Bool32 wait)
 {
     if (HasBehavior(m_execBehavior))
         m_execBehavior->Reset(ds, wait);

@@ -113,14 +113,14 @@ public:
     JQTarget* GetJQTarget() const;
     const DirChain* TargetLibChain() const;              // null: the engine's own folders
     JQContextBinding* GetBinding() const { return m_binding; }
-    MgErr GoOnline(int32_t, int32_t);
+    MgErr GoOnline(int32_t first, int32_t second);
     bool IsOnline() const;
 
     // -- Settings. kConfigNotSetErr without a configuration manager.
     ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
     MgErr CfgGetDefault(QuadChar type, const char* token, void* value) const;
-    [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, int32_t inMemoryOnly);
+    [[nodiscard]] MgErr CfgWrite(QuadChar type, const char* token, const void* value, bool inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(Path* path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.
@@ -159,11 +159,11 @@ public:
     RTProtocol* GetRTProtocol() const;
     bool IsRemoteRTExecEngine() const;  // as its host says
     bool IsRemoteExecution() const;  // true without a behaviour
-    MgErr DoRunCommand(Gexon*, int32_t retrySuspended, int32_t flushAutoSaves);
+    MgErr DoRunCommand(Gexon*, Bool32 retrySuspended, Bool32 flushAutoSaves);
     MgErr DoResetCommand(Gexon*, uint8_t flag);
     MgErr DoPauseCommand(Gexon*);
-    MgErr ResetKQ(DataSpace*, int32_t wait);
-    void Reset(DataSpace*, int32_t wait);
+    MgErr ResetKQ(DataSpace*, Bool32 wait);
+    void Reset(DataSpace*, Bool32 wait);
     void CheckKQStates();            // resets what still runs after the behaviour changed
 
     // -- Helpers and observers
@@ -182,7 +182,7 @@ public:
 
 private:
     friend class CompNode;
-    friend void CntxtNotifyObservers(JQContext*, int32_t, void*, uint32_t);
+    friend void CntxtNotifyObservers(JQContext*, int32_t kind, void*, uint32_t oldName);
 
     void DisposeCookie();
     void Publish(CompNode*);                  // from now on others find it

@@ -13,7 +13,7 @@ public:
     TargetCfgAccess(const TargetCfgAccess&) = delete;
     MgErr Apply() { return kNoErr; }
     MgErr Update() { return kNoErr; }
-    MgErr Compare(int32_t* differs) { return *differs = 0, kNoErr; }
+    MgErr Compare(Bool32* differs) { return *differs = 0, kNoErr; }
 
 private:
     ConfigManager* m_config;

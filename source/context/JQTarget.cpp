@@ -126,7 +126,7 @@ MgErr JQTarget::GetTargetAttributes(LStrHandle name, LStrHandle* value) const
     return m_config && LHStrLen(name) > 0 ? m_config->GetDefault(kCfgLStr, TextOf(name), value) : kConfigNotSetErr;
 }
 
-MgErr JQTarget::SetTargetAttributes(LStrHandle name, LStrHandle value, int32_t inMemoryOnly)
+MgErr JQTarget::SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly)
 {
     return m_config && LHStrLen(name) > 0 ? m_config->Write(kCfgLStr, TextOf(name), value, inMemoryOnly) : kConfigNotSetErr;
 }

@@ -42,7 +42,7 @@ public:
     virtual MgErr Register(JQContext*) { return kNoErr; }
     virtual MgErr UnRegister(JQContext*);
     virtual TargetExecBehavior* IExecSubSystem(JQContext*, int32_t selector, JQContextBinding*) = 0;  // null: units can't run
-    virtual MgErr GoOnline(JQContext*, int32_t, int32_t) { return kNoErr; }
+    virtual MgErr GoOnline(JQContext*, int32_t unused, int32_t unused2) { return kNoErr; }
     virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext*) = 0;
     JQContext* ScratchCntxt() const;
     JQContext* ProbeContext(JQContext* context) const { return context; }
@@ -62,7 +62,7 @@ public:
 
     // -- Settings. kConfigNotSetErr without a name, or without settings.
     [[nodiscard]] MgErr GetTargetAttributes(LStrHandle name, LStrHandle* value) const;
-    [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, int32_t inMemoryOnly);
+    [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly);
     MgErr ApplyTargetAppPropertyChanges(JQContext*, ConfigManager*) { return kNoErr; }
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
 
@@ -70,7 +70,7 @@ public:
     ConstPath GetTargetDir() const { return m_dirChain ? m_dirChain->GetPath() : nullptr; }
     const JQTargetDirChain* TargetDirChain() const { return m_dirChain.get(); }
     const DirChain* TargetLibChain() const { return m_libChain; }
-    MgErr LocateFile(Path, int32_t type, int32_t) const { return kNotSupportedErr; }
+    MgErr LocateFile(Path, int32_t type, int32_t unused) const { return kNotSupportedErr; }
 
     // -- Platform
     const TargetPlatformInfo& Platform() const { return *m_platform; }

@@ -18,24 +18,24 @@ public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
     TargetExecBehavior& operator=(const TargetExecBehavior&) = delete;
 
-    virtual MgErr Initialize(JQContext*, int32_t, int32_t argument) = 0;  // kInProgressErr also lets the context live
+    virtual MgErr Initialize(JQContext*, int32_t unused, int32_t argument) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
-    virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t flag, IjqContextDownloadNotify*) = 0;
+    virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) = 0;
     virtual MgErr CanDoRunCommand(IKQExecutionState*) = 0;
     // retrySuspended: a suspended unit tries again what stopped it, instead of answering kWrongStateErr.
-    virtual MgErr DoRunCommand(IKQExecutionState*, int32_t retrySuspended, int32_t flushAutoSaves) = 0;
-    virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t flag) = 0;
-    virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t flag) = 0;
+    virtual MgErr DoRunCommand(IKQExecutionState*, Bool32 retrySuspended, Bool32 flushAutoSaves) = 0;
+    virtual MgErr DoFreeRunCommand(IKQExecutionState*, int32_t unused) = 0;
+    virtual MgErr DoResetCommand(IKQExecutionState*, uint8_t unused) = 0;
     virtual MgErr DoPauseCommand(IKQExecutionState*) = 0;
-    virtual MgErr ForceCompile(Gexon*, int32_t flag) = 0;
+    virtual MgErr ForceCompile(Gexon*, int32_t unused) = 0;
     virtual MgErr DoFPCloseCommand(Gexon*) = 0;
 
     [[nodiscard]] virtual MgErr Go(DataSpace*) { return kNoErr; }
     virtual void Resume(IKQExecutionState*) = 0;
     virtual void Retry(IKQExecutionState*) = 0;
-    virtual void Reset(DataSpace*, int32_t wait) = 0;
-    virtual MgErr ResetKQ(DataSpace*, int32_t wait) = 0;
+    virtual void Reset(DataSpace*, Bool32 wait) = 0;
+    virtual MgErr ResetKQ(DataSpace*, Bool32 wait) = 0;
     virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState*, DataSpace*) = 0;
 
     virtual JQTarget* GetJQTarget() = 0;

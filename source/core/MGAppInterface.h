@@ -37,7 +37,7 @@ public:
     virtual void DoAppsPendingWork() = 0;
     virtual int32_t GetJQRsrcFileRefNum() = 0;              // the engine's own resource file; 0: not open
     virtual int32_t PharLapLoadLibrary(const char* name, const char* path, int32_t flags) = 0;
-    virtual MgErr EJQCreateInternalLogEntry(int32_t, int32_t, const void*) = 0;
+    virtual MgErr EJQCreateInternalLogEntry(int32_t unused, int32_t unused2, const void*) = 0;
     virtual PathRef* GetSharedDirectory() = 0;              // null: none is set
 
 protected:

@@ -3,6 +3,9 @@
 #include "core/MgErr.h"
 #include <cstddef>
 
+// A truth value as compiled code, outside libraries and shared interfaces have it: any but 0 is true.
+using Bool32 = int32_t;
+
 // A handle is the address of a master pointer, which holds the address of the data: the data
 // may move whenever the handle is resized, the handle stays.
 using UPtr = uint8_t*;

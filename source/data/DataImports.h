@@ -24,7 +24,7 @@ public:
     // Whether the datum still is the default value of its type's class.
     virtual bool IsDefaultDefaultForTDRUDClassInst(const TDR& type, const void* datum) { return !*static_cast<void* const*>(datum); }
     // Of two instances from the same context: negative, 0 or positive.
-    virtual int32_t UDClassInstPtr_CompareData(const void* a, const void* b, int32_t flat) { return 0; }
+    virtual int32_t UDClassInstPtr_CompareData(const void* a, const void* b, Bool32 flat) { return 0; }
     // The cluster of a class's private data; other types as they are.
     virtual TDR OMUDClass_OneLvlTDRIfNeeded(const TDR& type) { return type; }
     // What stands in an instance's element behind its label; the reader also finds the end of it.

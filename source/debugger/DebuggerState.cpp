@@ -183,7 +183,7 @@ void DebuggerState::ClearHiliteQueue()
         pending->nodeFlags &= ~kNodeHilite;
 }
 
-void DebuggerState::ShowBreakNodeIdx(int32_t node, int32_t isNode) { Raise(DbgEvent_ShowBreakObj(m_unit, uint32_t(node), isNode)); }
+void DebuggerState::ShowBreakNodeIdx(int32_t node, Bool32 isNode) { Raise(DbgEvent_ShowBreakObj(m_unit, uint32_t(node), isNode)); }
 void DebuggerState::StartHiliting(int32_t lastNode) { Raise(DbgEvent_StartHiliting(m_unit, lastNode)); }
 
 // -- Calls of units
@@ -200,7 +200,7 @@ void DebuggerState::SetOpenFPWhenSteppedIn(int32_t node)
         TheDebuggee().SetOpenFPWhenSteppedIn(header, node);
 }
 
-void DebuggerState::SubKQCall(int32_t entering, int32_t callerNode, int32_t callerID)
+void DebuggerState::SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerID)
 {
     Raise(DbgEvent_SubKQCall(m_unit, entering, callerNode, callerID));
     const std::lock_guard lock(m_lock);

@@ -56,10 +56,10 @@ public:
     void ChangeDebugState(DebugStateBits bits, bool on) override;
     void Fire(const std::vector<int32_t>& elements) override;
     void EnQPendingNode(const CountedPtr<PendingNode>& node) override;
-    void ShowBreakNodeIdx(int32_t node, int32_t isNode) override;
+    void ShowBreakNodeIdx(int32_t node, Bool32 isNode) override;
     void StartHiliting(int32_t lastNode) override;
     void SetTmpBreakPtAtCallerNIdx() override;
-    void SubKQCall(int32_t entering, int32_t callerNode, int32_t callerID) override;
+    void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerID) override;
     void SetOpenFPWhenSteppedIn(int32_t node) override;
 
 private:

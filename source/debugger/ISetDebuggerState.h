@@ -36,10 +36,10 @@ public:
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
     virtual void Fire(const std::vector<int32_t>& elements) = 0;  // they run on
     virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;
-    virtual void ShowBreakNodeIdx(int32_t node, int32_t isNode) = 0;
+    virtual void ShowBreakNodeIdx(int32_t node, Bool32 isNode) = 0;
     virtual void StartHiliting(int32_t lastNode) = 0;
     virtual void SetTmpBreakPtAtCallerNIdx() = 0;
-    virtual void SubKQCall(int32_t entering, int32_t callerNode, int32_t callerID) = 0;
+    virtual void SubKQCall(Bool32 entering, int32_t callerNode, int32_t callerID) = 0;
     virtual void SetOpenFPWhenSteppedIn(int32_t node) = 0;
 
 private:

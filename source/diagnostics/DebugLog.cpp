@@ -233,7 +233,7 @@ void WriteDbgLogHeader(StringOutput* output, const char* description, const char
         output->PrintData("#AppModDate: %s\n", modified);
 }
 
-void PrintStackCrawl(const StackChain& chain, StringOutput* output, int32_t detail)
+void PrintStackCrawl(const StackChain& chain, StringOutput* output, bool detail)
 {
     std::unique_ptr<StackDecoder> decoder = chain.FrameDecoder();
     decoder->SetDecodeLevel(detail ? StackDecoder::kAddresses : StackDecoder::kFunctions);

@@ -10,4 +10,4 @@ void ReadLogLimits(DbgInfoSettings* settings);  // the plain ones of these setti
 // What runs here, and when. description and rcs may be null.
 void WriteDbgLogHeader(StringOutput* output, const char* description, const char* rcs);
 // detail 0: names of functions, too.
-void PrintStackCrawl(const StackChain& chain, StringOutput* output, int32_t detail);
+void PrintStackCrawl(const StackChain& chain, StringOutput* output, bool detail);

@@ -355,7 +355,7 @@ int32_t DBPrintf(const char* format, ...)
     return gDPLineCount;
 }
 
-const char* GetDbgCache(int32_t stop)
+const char* GetDbgCache(Bool32 stop)
 {
     static std::string text;
     ThMutexHolder lock(gDbgRights);

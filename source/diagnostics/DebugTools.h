@@ -57,7 +57,7 @@ extern "C" {  // external code calls these by name
 int32_t DBPrintf(const char* format, ...);
 // Warnings are collected from the first call on; each call gives all so far. Other than 0 stops that and forgets them.
 // The text is valid until the next call.
-const char* GetDbgCache(int32_t stop);
+const char* GetDbgCache(Bool32 stop);
 // The log of the run before this one.
 [[nodiscard]] MgErr GetLogFilePath(Path path);
 

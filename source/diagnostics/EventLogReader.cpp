@@ -87,7 +87,7 @@ static void PutData(Int32ArrayHandle data, const std::vector<uint32_t>& words)
     (*data)->elements[count - 1] = 0;
 }
 
-int32_t EventLoggingEnumLogEntry(int32_t restart, uint32_t* eventId, uint32_t* timeHigh, uint32_t* timeLow,
+int32_t EventLoggingEnumLogEntry(Bool32 restart, uint32_t* eventId, uint32_t* timeHigh, uint32_t* timeLow,
                                  int32_t* threadIndex, uint32_t* dataWords, Int32ArrayHandle data)
 {
     std::optional<TraceEntry> entry = NextEntry(restart != 0);

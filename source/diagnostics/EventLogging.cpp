@@ -90,7 +90,7 @@ static void VxWorksClearLogBuffer()
 
 // -- Set-up
 
-static void ReadSettings(int32_t* threadTracing)
+static void ReadSettings(Bool32* threadTracing)
 {
     *threadTracing = FindSetting("EventLogging.EnableThreadTracing").value_or(*threadTracing);
     gSubsysFlags = uint32_t(ReadSetting("EventLogging.SubsysFlags"));
@@ -98,7 +98,7 @@ static void ReadSettings(int32_t* threadTracing)
     SetLogSize(ReadSetting("EventLogging.BufferSize"));
 }
 
-void InitEventLoggingMgr(int32_t unitTracing)
+void InitEventLoggingMgr(bool unitTracing)
 {
     if (!gEventLoggingMutex && ThMutexCreate(&gEventLoggingMutex, "EventLoggingMutex"))
         return;
@@ -131,7 +131,7 @@ void EventLoggingUninit()
     gIsInitialised = false;
 }
 
-void EventLoggingConfigure(int32_t wasTracing, int32_t unitTracing, int32_t threadTracing, int32_t* bufferSize)
+void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, int32_t* bufferSize)
 {
     EventLoggingLock lock;
     if (!lock)

@@ -6,13 +6,13 @@
 #pragma once
 #include "core/MgErr.h"
 
-void InitEventLoggingMgr(int32_t unitTracing);
+void InitEventLoggingMgr(bool unitTracing);
 void EventLoggingUninit();
 
 // What is to be traced: tasks, program units (before and now), or neither, which ends recording and empties the log.
 // bufferSize, which may be null, is the size that is asked for in bytes, at least 65536, and gives the one in effect:
 // it is fixed once there is a log.
-void EventLoggingConfigure(int32_t wasTracing, int32_t unitTracing, int32_t threadTracing, int32_t* bufferSize);
+void EventLoggingConfigure(bool wasTracing, bool unitTracing, bool threadTracing, int32_t* bufferSize);
 void EventLoggingEnable(bool on);     // starts or stops recording
 void EventLoggingLogThreadInfo();     // records the table of tasks
 

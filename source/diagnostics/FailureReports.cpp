@@ -92,7 +92,7 @@ int32_t StopHere(const char* text)
     return gCont;
 }
 
-void WAlert(ConstPStr text, int32_t quiet)
+void WAlert(ConstPStr text, Bool32 quiet)
 {
     PrintConsoleLine(TextKind::kMustBeRead, "Error Message =%.*s", int(text[0]), text + 1);
     if (!quiet)

@@ -19,4 +19,4 @@ extern int32_t gCont;   // other than 0: the engine goes on after a fatal condit
 extern int32_t gDying;  // the process is about to end
 
 // Shows an alert: one line on the console. Unless it is quiet, StopHere is called then.
-extern "C" void WAlert(ConstPStr text, int32_t quiet);
+extern "C" void WAlert(ConstPStr text, Bool32 quiet);

@@ -227,7 +227,7 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
     return result;
 }
 
-static int32_t CallFor(DevRef device, DevParamBlock* block, DevRequest request, int32_t async, uint32_t completion)
+static int32_t CallFor(DevRef device, DevParamBlock* block, DevRequest request, bool async, uint32_t completion)
 {
     if (!block)
         return kNoRequestBlockErr;
@@ -235,12 +235,12 @@ static int32_t CallFor(DevRef device, DevParamBlock* block, DevRequest request, 
     return caller ? Call(*caller, block, request, async != 0, completion) : block->result = kDeviceNotOpenErr;
 }
 
-int32_t DevWrtRd(DevRef device, DevParamBlock* block, int32_t write, int32_t async, uint32_t completion)
+int32_t DevWrtRd(DevRef device, DevParamBlock* block, Bool32 write, Bool32 async, uint32_t completion)
 {
     return CallFor(device, block, write ? kDevWrite : kDevRead, async, completion);
 }
 
-int32_t DevCtrlStat(DevRef device, DevParamBlock* block, int32_t control, int32_t async, uint32_t completion)
+int32_t DevCtrlStat(DevRef device, DevParamBlock* block, Bool32 control, Bool32 async, uint32_t completion)
 {
     return CallFor(device, block, control ? kDevControl : kDevStatus, async, completion);
 }

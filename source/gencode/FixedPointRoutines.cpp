@@ -16,7 +16,7 @@ struct Operand {
     bool isNegative;
 };
 
-Operand OperandOf(uint64_t word, int32_t bits, int32_t exponent, int32_t isSigned)
+Operand OperandOf(uint64_t word, int32_t bits, int32_t exponent, bool isSigned)
 {
     const bool isNegative = isSigned && (word >> (bits - 1) & 1);
     return {isNegative ? -word & LowBits64(bits) : word & LowBits64(bits), exponent, isNegative};
@@ -128,30 +128,30 @@ uint64_t Join(uint32_t high, uint32_t low) { return uint64_t(high) << 32 | low; 
 
 }  // namespace
 
-void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor, int32_t divisorExp, int32_t divisorSigned,
+void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisor, int32_t divisorExp, Bool32 divisorSigned,
                     uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped)
 {
     DivideInto(OperandOf(dividend, 32, dividendExp, dividendSigned), OperandOf(uint16_t(divisor), 16, divisorExp, divisorSigned), resultExp,
                dividend, {overflow, high, low, dropped}, 16);
 }
 
-void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor,
-                    int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp,
+void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisor,
+                    int32_t divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp,
                     uint32_t* dropped)
 {
     DivideInto(OperandOf(Join(dividendHigh, dividendLow), 64, dividendExp, dividendSigned), OperandOf(divisor, 32, divisorExp, divisorSigned),
                resultExp, dividendHigh, {overflow, high, low, dropped});
 }
 
-void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisorHigh,
-                    uint32_t divisorLow, int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
+void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisorHigh,
+                    uint32_t divisorLow, int32_t divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
                     int32_t resultExp, uint32_t* dropped)
 {
     DivideInto(OperandOf(Join(dividendHigh, dividendLow), 64, dividendExp, dividendSigned),
                OperandOf(Join(divisorHigh, divisorLow), 64, divisorExp, divisorSigned), resultExp, dividendHigh, {overflow, high, low, dropped});
 }
 
-void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value)
 {
     RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, value);
@@ -177,7 +177,7 @@ bool ConvertInto(const FXP& value, const Format& format, uint32_t* high, uint32_
 
 }  // namespace
 
-void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value)
 {
     if (std::isnan(value))
@@ -195,7 +195,7 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32
 
 // The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
 void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength,
-                        int32_t isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
+                        Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
     constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;
     uint64_t words[2];

@@ -1,6 +1,7 @@
 // Fixed-point numbers in compiled code. Words of up to 64 bits come in two halves, the high one first; an exponent
 // is the weight of a word's last bit. Division and square root neither round nor saturate: compiled code does that.
 #pragma once
+#include "core/Types.h"
 #include "types/fixedpoint/FXP.h"
 #include <cstdint>
 
@@ -17,24 +18,24 @@ extern "C" {
 // The quotient's last bit has the weight that is asked for. *overflow is not 0 when the quotient takes more than 64
 // bits. A negative quotient is negated with overflow and *dropped, as one number of 128 bits. By 0: *overflow is
 // the largest number of the dividend's sign, the rest 0.
-void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor, int32_t divisorExp, int32_t divisorSigned,
+void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisor, int32_t divisorExp, Bool32 divisorSigned,
                     uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped);
-void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisor,
-                    int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp,
+void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisor,
+                    int32_t divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t resultExp,
                     uint32_t* dropped);
-void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, int32_t dividendSigned, uint32_t divisorHigh,
-                    uint32_t divisorLow, int32_t divisorExp, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
+void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExp, Bool32 dividendSigned, uint32_t divisorHigh,
+                    uint32_t divisorLow, int32_t divisorExp, Bool32 divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
                     int32_t resultExp, uint32_t* dropped);
 
 // Rounded and saturated by the modes of FXP.h; infinities saturate. What is not a number is 0, or infinite in a
 // signed format. *overflowed may be null.
-void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, float value);
-void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, int32_t isSigned,
+void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value);
 // An extended number has 16 bytes.
 void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflowed, int32_t wordLength, int32_t integerWordLength,
-                        int32_t isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode);
+                        Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode);
 
 // The radicand has no sign, and the weights of its first and last bits. The scratch memory, of the calling unit, takes
 // four numbers of as many bits as the root has and two more; when it is too small, nothing is stored.

@@ -80,7 +80,7 @@ public:
     // -- Panels
 
     DataSpace* CurrentDS(Gexon* unit) override { return unit->m_execution.DataBlock(); }
-    void FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t element, int32_t force) override;
+    void FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t element, Bool32 force) override;
     void GetFPDCODisplayValMasks(DataSpace* dataSpace, int32_t, uint32_t* set, uint32_t* clear) override
     {
         const DSHeader* const header = dataSpace->Header();
@@ -132,7 +132,7 @@ private:
     std::atomic<bool> m_hasNewCallers = false;  // so what a person can see may have changed
 };
 
-void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, int32_t force)
+void RTEmbEditor::FPHeapOpValueUpdatePrivateCore(Gexon* unit, int32_t wanted, Bool32 force)
 {
     constexpr int32_t kNewValue = 2;
     DataSpace* const dataSpace = unit->m_execution.DataBlock();

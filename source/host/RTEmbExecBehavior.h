@@ -6,7 +6,7 @@
 
 class RTExecBehavior : public DefaultExecBehavior {
 public:
-    MgErr Initialize(JQContext* context, int32_t, int32_t argument) override;
+    MgErr Initialize(JQContext* context, int32_t unused, int32_t argument) override;
     MgErr Uninitialize() override;
     void* RTProtoServer() override { return m_protocol && m_protocol->RTProtoServer() ? m_protocol.get() : nullptr; }
     RTProtocol* GetRTProtocol() override { return m_protocol.get(); }

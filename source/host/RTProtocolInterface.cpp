@@ -57,7 +57,7 @@ void RTProtocolInterface::SendClearChartHistory(DataSpace* dataSpace, int32_t el
     (void)::SendClearChartHistory(dataSpace, element, chart);
 }
 
-void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init)
+void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, Bool32 init)
 {
     (void)::HJQInitDisposeProtectedStripChartRec(header, chart, init);
 }

@@ -22,7 +22,7 @@ public:
     void EJQUpdateFPObserverExistence(Gexon* unit) override;
     void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override;
     void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart) override;
-    void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init) override;
+    void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, Bool32 init) override;
     void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override;
     bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, QElement* clump) override;
     bool SendExecCloseFP(DataSpace* dataSpace, QElement* clump) override;

@@ -6,7 +6,7 @@
 extern "C" {
 
 // For drivers. kArgErr: no place for the refnum, or session 0. kMemErr
-MgErr OculRegisterNewSesn(ConstPStr name, uint32_t, uint32_t session, uint32_t* cookie) noexcept;
+MgErr OculRegisterNewSesn(ConstPStr name, uint32_t unused, uint32_t session, uint32_t* cookie) noexcept;
 // Null and refnum 0 are fine and give nothing. kArgErr: no session has that refnum
 MgErr OculReturnIDs(const uint32_t* cookie, uint32_t* session) noexcept;
 // kArgErr: no session has that refnum

@@ -35,7 +35,7 @@ class VISATagList : public SessionEnabledTagList {
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
     int32_t Master_Update(const CompatibilityTagInfo& info) override;
-    int32_t GetGlyph(const TagRec& record, int32_t) const override;
+    int32_t GetGlyph(const TagRec& record, int32_t tagType) const override;
 
 protected:
     std::span<const int32_t> EndItems() const override;
@@ -48,10 +48,10 @@ private:
 class IVITagList : public SessionEnabledTagList {  // the names come from elsewhere
 public:
     using SessionEnabledTagList::SessionEnabledTagList;
-    int32_t GetGlyph(const TagRec& record, int32_t) const override;
+    int32_t GetGlyph(const TagRec& record, int32_t tagType) const override;
 
 protected:
-    bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool) const override { return false; }
+    bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool includeAll) const override { return false; }
     bool NamesMatch(std::string_view a, std::string_view b) const override { return a == b; }
     std::span<const int32_t> EndItems() const override;
 };
@@ -62,5 +62,5 @@ public:
     int32_t Master_Update(const CompatibilityTagInfo& info) override;
 
 protected:
-    bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool) const override { return true; }
+    bool Filter_AddTo(const TagRec&, const CompatibilityTagInfo&, bool includeAll) const override { return true; }
 };

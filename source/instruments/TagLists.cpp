@@ -246,7 +246,7 @@ void TagListDepot::Shutdown()
     DisposeTagStrings();
 }
 
-TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, int32_t* created)
+TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, Bool32* created)
 {
     ThMutexHolder held(TagRights());
     if (created)
@@ -264,7 +264,7 @@ TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, Co
     return list ? m_lists.emplace_back(std::move(list)).get() : nullptr;
 }
 
-MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, int32_t refresh,
+MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, bool refresh,
                                    TagList** list)
 {
     constexpr MgErr kNoListAsked = 5, kUnchanged = 1;

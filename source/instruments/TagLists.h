@@ -116,10 +116,10 @@ public:
     static void Shutdown();           // nobody may use tags any more, until one begins anew
 
     // The list of that tag type and owner. Null: there is none, or none of that type can be. *created may be null.
-    TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, int32_t* created);
+    TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, Bool32* created);
     // The list of the context's target, filtered. 1: the same was asked before, and nothing has changed since; 5: list is
     // null; kNotFoundErr: the type has no list; kMemErr. With refresh, new names are looked for every half second.
-    MgErr GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, int32_t refresh, TagList** list);
+    MgErr GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, bool refresh, TagList** list);
     void MarkIPForUpdate(ConstPStr address, int32_t port);
 
 private:

@@ -40,10 +40,10 @@ public:
     virtual MgErr MutateAttributes(uint32_t version, ReadLibLinkInfoRec*) { return kNoErr; }
     virtual MgErr Initialize(LoadState*) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
-    virtual bool ValidateItemIdent(const LinkIdentity&, QuadChar type, MgErr*) const { return true; }  // false: it is passed over
-    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, QuadChar type) { return identity; }  // of an item in its file
+    virtual bool ValidateItemIdent(const LinkIdentity&, KindCode type, MgErr*) const { return true; }  // false: it is passed over
+    virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) { return identity; }  // of an item in its file
     // For kinds of items that only some libraries have. Null: *err says why.
-    virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err);
+    virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err);
     virtual std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err);
     void AddPendingDataItem(LibraryDataItem* item) { m_pendingDataItems.push_back(item); }
     void ForgetPendingDataItem(const LibraryDataItem* item) { std::erase(m_pendingDataItems, item); }
@@ -80,7 +80,7 @@ public:
     int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || DownLoadableLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || DownLoadableLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     int32_t AllLinkRefsUnflattened() override { return HasFlags(kObjIncomplete) ? 2 : 1; }
@@ -94,7 +94,7 @@ public:
 protected:
     ~JQLibrary() override;
     // Those who are held by this library through references of that kind.
-    MgErr TellOwned(QuadChar kind, LinkObj* subObj, LinkObjBadEnum state);
+    MgErr TellOwned(KindCode kind, LinkObj* subObj, LinkObjBadEnum state);
     void SetVersion(const LibVersion& version) { m_facts.version = version; }
 
 private:
@@ -118,7 +118,7 @@ private:
     MgErr ReadLock(const std::string& text);
     MgErr ReadContainerPath(const std::string& text);
     MgErr ReadHelpPath(const std::string& text);
-    MgErr LoadMembers(LoadState* load, QuadChar kind);
+    MgErr LoadMembers(LoadState* load, KindCode kind);
     AccessResult CheckContainingLibraryAccess(const LinkObj* caller) const;
     bool IsInside(const LinkObj& caller) const;
     AccessResult CheckCommunityAccess(const LinkObj* caller) const;

@@ -12,7 +12,7 @@ public:
     using LibraryNonFileItem::LibraryNonFileItem;
     ~LibraryDataItem() override;
     QuadChar GetType() const override { return kType; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryNonFileItem::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryNonFileItem::InheritsFrom(type); }
     MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
     void StartAgain() override;
     MgErr Initialize(LoadState* load) override;  // the link object waits for an unfinished library
@@ -37,7 +37,7 @@ public:
     explicit LibraryDataItemLinkObj(LibraryDataItem* item);
     const JqVariant* GetItemData() const { return m_item ? m_item->GetItemData() : nullptr; }
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override { return m_library; }
     MgErr RealLinkObjNameChanging(const LinkIdentity& newIdentity, ReferAction action) override;

@@ -10,7 +10,7 @@ public:
 
     using LibraryItem::LibraryItem;
     ~LibraryDocItem() override;
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
     std::string GetSimpleName() const override { return GetIdentity().FileName(); }
     MgErr Delete(bool loadIfMissing) override;  // which may make the library good
 
@@ -59,7 +59,7 @@ public:
     static constexpr QuadChar kType = MakeQuadChar("LBAB");
 
     using LibraryDocItem::LibraryDocItem;
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryDocItem::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryDocItem::InheritsFrom(type); }
     MgErr Delete(bool loadIfMissing) override;
     Gexon* GetKQ(bool load, bool search = false);  // null: it is not in memory
     Gexon* GetLoadedKQ() { return GetKQ(false); }
@@ -73,7 +73,7 @@ public:
 
     using LibraryAbstractKQItem::LibraryAbstractKQItem;
     QuadChar GetType() const override { return kType; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryAbstractKQItem::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryAbstractKQItem::InheritsFrom(type); }
     MgErr Delete(bool loadIfMissing) override;
     MgErr InitLinkRef(LoadState* load, const LinkIdentity& identity) override;  // kArgErr
 };

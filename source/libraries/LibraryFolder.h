@@ -17,7 +17,7 @@ public:
     {
     }
     QuadChar GetType() const override { return kType; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
     std::string GetSimpleName() const override { return m_name; }
     bool IsContentsFolder() const override { return m_isContentsFolder; }
     virtual void Rename(const std::string& name) { m_name = name; }
@@ -36,17 +36,17 @@ public:
 
     // -- For reading the library from its file. The record: only links are read, and nothing is made.
     // Folders and named entries. The out pointer is null without an item. kCorruptErr: there is one of that name.
-    [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, QuadChar type, IjqProjectDataItem* data,
+    [[nodiscard]] MgErr FindOrAddNamedItem(bool reload, const _GUID& guid, const std::string& name, KindCode type, IjqProjectDataItem* data,
                                            LibraryItem** out, LoadState* load, ReadLibLinkInfoRec* rec);
-    [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload,
+    [[nodiscard]] virtual MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, KindCode type, const _GUID& guid, bool reload,
                                               IjqProjectDataItem* data, ReadLibLinkInfoRec* rec);
     virtual MgErr ContentsRead(LoadState*) { return kNoErr; }  // once all that it holds in the file is there
     void ClearMarks();
     void DeleteUnmarked();
 
 private:
-    LibraryItem* FindChild(QuadChar type, const std::string& name, bool onlyUnmarked) const;
-    std::unique_ptr<LibraryItem> NewNamedItem(const std::string& name, const _GUID& guid, QuadChar type, MgErr* err);
+    LibraryItem* FindChild(KindCode type, const std::string& name, bool onlyUnmarked) const;
+    std::unique_ptr<LibraryItem> NewNamedItem(const std::string& name, const _GUID& guid, KindCode type, MgErr* err);
     void PropagateScope();
 
     std::string m_name;
@@ -61,7 +61,7 @@ public:
 
     using LibraryFolder::LibraryFolder;
     QuadChar GetType() const override { return kType; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
 
     // kNoAttributeErr: it has none. Without a help tag or a description these are empty.
     [[nodiscard]] MgErr GetLongName(std::string* text);
@@ -80,7 +80,7 @@ public:
 
     using LibraryFolder::LibraryFolder;
     QuadChar GetType() const override { return kType; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
 };
 
 // Reads all properties of the data item: the library gets those of its contents folder, an item its own. The first error,

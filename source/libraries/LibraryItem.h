@@ -46,8 +46,8 @@ public:
     LibraryItem& operator=(const LibraryItem&) = delete;
 
     virtual QuadChar GetType() const = 0;
-    bool Is(QuadChar type) const { return GetType() == type; }
-    virtual bool InheritsFrom(QuadChar type) const { return type == kType; }
+    bool Is(KindCode type) const { return GetType() == type; }
+    virtual bool InheritsFrom(KindCode type) const { return type == kType; }
     virtual std::string GetSimpleName() const = 0;
     virtual bool IsContentsFolder() const { return false; }
     JQLibrary* OwningLibrary() const { return m_library; }
@@ -92,7 +92,7 @@ public:
 
     LibraryNonFileItem(JQLibrary* library, const std::string& name, const _GUID& guid) : LibraryItem(library, guid), m_name(name) {}
     QuadChar GetType() const override { return kType; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryItem::InheritsFrom(type); }
     std::string GetSimpleName() const override { return m_name; }
     virtual MgErr Initialize(LoadState*) { return kNoErr; }  // once its attributes are there
 

@@ -15,7 +15,7 @@ class LibraryLinkRef : public LinkRef {
 public:
     static constexpr QuadChar kType = MakeQuadChar("LBRF");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LinkRef::InheritsFrom(type); }
     LinkObj* GetRefee() const override { return m_refee; }
     LibraryDocItem* GetReferItem() const { return m_item; }  // null: it belongs to no item
     MgErr RefeeChanged() override { return kNoErr; }
@@ -111,7 +111,7 @@ class LibToFriendRef : public LibraryLinkRef {
 public:
     static constexpr QuadChar kType = MakeQuadChar("LFrR");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryLinkRef::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryLinkRef::InheritsFrom(type); }
     bool PatchStatusBad() const override { return false; }
     bool ConsentsToPurgeRefee() const override { return true; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;

@@ -10,7 +10,7 @@ public:
     using JQLibrary::JQLibrary;
     [[nodiscard]] MgErr OpenFile();  // as PackedLibraryFile::Open
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     bool IsJQLibp() const override { return true; }
     PackedLibraryFile* GetPackedFile() override { return &m_file; }

@@ -20,8 +20,8 @@ using JQStatechartKQItem = LibraryDocItemOf<kStatechartItemType, JQStatechartToK
 class JQStatechartLinkObj final : public JQLibrary {
 public:
     JQStatechartLinkObj(const LinkIdentity& identity, uint32_t fileVersion, bool listed) : JQLibrary(identity, fileVersion, listed, false) {}
-    bool InheritsFrom(QuadChar type) const override { return type == kStatechartLibraryType || JQLibrary::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kStatechartLibraryType || JQLibrary::InheritsFrom(type); }
     QuadChar GetType() const override { return kStatechartLibraryType; }
     QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
-    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err) override;
+    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err) override;
 };

@@ -21,7 +21,7 @@ public:
     // What somebody who watches wants. Looking for a file, kEndSearch and kBrowse end only that.
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
     virtual int32_t InstallLoadProgressProc(int32_t delay) { return 0; }
-    virtual void UninstallLoadProgressProc(int32_t) {}
+    virtual void UninstallLoadProgressProc(int32_t handle) {}
     virtual Answer LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
     virtual Answer SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
 };

@@ -22,8 +22,6 @@
 #include "units/instances/InstanceNames.h"
 #include <algorithm>
 
-constexpr int32_t kWithFileName = 1;  // of LinkIdentity::SetPath
-
 FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadState* load)
     : m_identity(identity), m_original(identity), m_fileType(fileType), m_load(load)
 {
@@ -71,9 +69,9 @@ MgErr FileLocator::SearchForAmalgamation()
 
 // -- Where the path says
 
-MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode)
+MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, NameOfPath name)
 {
-    if (const MgErr err = m_identity.SetPath(&path, NameOfPath(setPathMode)))
+    if (const MgErr err = m_identity.SetPath(&path, name))
         return err;
     return CheckFile(isExpectedPlace);
 }
@@ -183,7 +181,7 @@ MgErr FileLocator::SearchEntries(const PathRef& folder)
 MgErr FileLocator::TryCaseCorrectedPath()
 {
     PathRef path = *m_identity.GetRawPath();  // a real one, where the original has a folder's symbol
-    return FindPathCaseInsensitive(&path) ? TryPath(path, true, kWithFileName) : kNotFoundErr;
+    return FindPathCaseInsensitive(&path) ? TryPath(path, true, kNameFollowsPath) : kNotFoundErr;
 }
 
 MgErr FileLocator::TryMemberOf(const PathRef& packedLibrary)
@@ -279,7 +277,7 @@ void FileLocator::CorrectCapitals()
     static const bool isOn = ReadSetting("CorrectLinkerPathCapitalization");
     PathRef path = *m_identity.GetRawPath();
     if (isOn && FCorrectCase(&path))
-        (void)m_identity.SetPath(&path, NameOfPath(kWithFileName));  // else it stays as it is
+        (void)m_identity.SetPath(&path, kNameFollowsPath);  // else it stays as it is
 }
 
 // The rest of the load finds the file at once, or doesn't look for it again.

@@ -49,7 +49,7 @@ private:
     MgErr SearchDirectoryTree(const PathRef& folder);
     MgErr SearchEntries(const PathRef& folder);
     MgErr AskSearchProgress(const PathRef& folder);
-    MgErr TryPath(const PathRef& path, bool isExpectedPlace, int32_t setPathMode = 0);
+    MgErr TryPath(const PathRef& path, bool isExpectedPlace, NameOfPath name = kNameStays);
     MgErr TryIn(const PathRef& folder, bool isExpectedPlace = false);
     void CorrectCapitals();
     void NoteResult(MgErr err);

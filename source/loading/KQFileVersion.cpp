@@ -32,7 +32,7 @@ int32_t CompareWithCurrentVersion(uint32_t version)
     return GetBranchCompatibleVersion(version) < kKQFileVersion ? kLoadTooOld : kLoadTooNew;
 }
 
-int32_t CheckVersionWord(uint32_t version, int32_t* isCurrent)
+int32_t CheckVersionWord(uint32_t version, Bool32* isCurrent)
 {
     if (!isCurrent)
         return kLoadNobodyAsks;

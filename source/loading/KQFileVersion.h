@@ -10,7 +10,7 @@ constexpr QuadChar kKQObjectHeaderResource = MakeQuadChar("LSRO");  // of a file
 
 // Both answer 0 or a LoadErrorCode.
 [[nodiscard]] int32_t GetKQFileVersion(int32_t resID, int32_t resFile, uint32_t* version);
-[[nodiscard]] int32_t CheckVersionWord(uint32_t version, int32_t* isCurrent);
+[[nodiscard]] int32_t CheckVersionWord(uint32_t version, Bool32* isCurrent);
 int32_t CompareWithCurrentVersion(uint32_t version);
 constexpr bool IsCurrentVersion(uint32_t version) { return version == kKQFileVersion; }
 

@@ -113,7 +113,7 @@ void AlertAboutOpening(OpeningText entry)
     AlertUser(text);
 }
 
-static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, int32_t* alreadyThere, LoadInstrumentSource** source)
+static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, Bool32* alreadyThere, LoadInstrumentSource** source)
 {
     const MgErr err = CoreInstLoad(identity, load, unit, source);
     if (alreadyThere && load->locaterResult == LoadState::kFoundBySearching)
@@ -131,7 +131,7 @@ static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon*
     return err;
 }
 
-static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, int32_t* alreadyThere, LoadInstrumentSource** source)
+static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, Bool32* alreadyThere, LoadInstrumentSource** source)
 {
     constexpr uint64_t kOpenedByEditor = 0x2000000;
     CompleteWhatLackedMemory();
@@ -148,7 +148,7 @@ static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFla
     return err;
 }
 
-int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, int32_t* alreadyThere, MgErr* errOut,
+int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, Bool32* alreadyThere, MgErr* errOut,
                       LoadInstrumentSource** source)
 {
     *unit = nullptr;

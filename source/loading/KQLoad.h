@@ -8,7 +8,7 @@ class LoadInstrumentSource;
 
 // Finds the unit, or loads it with these flags. Every output but the first may be null; alreadyThere: it was in memory,
 // or lay elsewhere than the identity says. The source is as for CoreInstLoad. 0: there is no unit, and *err says why.
-int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, int32_t* alreadyThere, MgErr* err,
+int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, Bool32* alreadyThere, MgErr* err,
                       LoadInstrumentSource** source = nullptr);
 
 // Loads one unit in a load that is under way. A source that the caller passes is closed, and *source null, unless the

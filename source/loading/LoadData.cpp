@@ -48,7 +48,7 @@ private:
 constexpr uint32_t kMapWithoutDefaults = 0x800;  // of the whole type map
 constexpr int32_t kDataSpaceAlignment = 64;      // more than any datum asks for, and a whole number of cache lines
 
-static LoadError ReadTypeMap(Gexon* unit, LoadInstrumentSource* source, int32_t resID, const JQDataOptions& options, int32_t* headerRepaired)
+static LoadError ReadTypeMap(Gexon* unit, LoadInstrumentSource* source, int32_t resID, const JQDataOptions& options, Bool32* headerRepaired)
 {
     auto map = std::make_unique<DSTM>();
     if (const MgErr err = LoadDSTMFromResource(map.get(), source->GetRFForResource(kTypeMapResource, resID), resID, options, headerRepaired))
@@ -87,7 +87,7 @@ static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_
     return unit->m_execution.dataBlock ? LoadError::kSuccess : LoadFailure(err, kLoadNoDataSpace);
 }
 
-LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, int32_t* headerRepaired, std::string* misfit)
+LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, Bool32* headerRepaired, std::string* misfit)
 {
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;

@@ -44,7 +44,7 @@ public:
             *refnum = File();
         return RGetNamed(File(), type, name, data);
     }
-    MgErr Exists(_ResourceType type, int32_t id, int32_t* exists) override { return RExists(File(), type, id, exists); }
+    MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) override { return RExists(File(), type, id, exists); }
     MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
     bool HeapResourceExists(uint32_t type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
     bool IsInstanceKQ(ConstPStr name, bool inArchive) override { return IsEmbeddedKQInSource(File(), name, inArchive); }
@@ -69,7 +69,7 @@ public:
             m_reader.reset(new RFReader(File()));
         return m_reader.get();
     }
-    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override { return RGetModDate(nullptr, m_files.GetFileRF(), date, readOnly); }
+    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override { return RGetModDate(nullptr, m_files.GetFileRF(), date, readOnly); }
     ConstPath GetSourcePath() override { return nullptr; }
 
 protected:
@@ -112,7 +112,7 @@ public:
         return m_files.Open(place);
     }
     ConstPath GetSourcePath() override { return &m_path; }
-    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
     {
         if (!m_containedDate)
             return LoadInstrumentSourceImpl::GetModDate(date, readOnly);

@@ -28,7 +28,7 @@ static MgErr ReadMap(int32_t resFile, int32_t resID, const JQDataOptions& option
     return ReadSavedTypes(options, plain.Data(), plain.Size(), entries, {.withExtras = true});
 }
 
-static MgErr RepairHeader(TDR& header, int32_t* headerRepaired)
+static MgErr RepairHeader(TDR& header, Bool32* headerRepaired)
 {
     if (header.DataSize() == kDSHeaderSize)
         return kNoErr;
@@ -59,7 +59,7 @@ static MgErr UpdateOperateData(TDR& td)
     return err;
 }
 
-static MgErr AddSavedEntry(DSTM* map, TDR td, uint32_t flags, uint32_t version, int32_t* headerRepaired)
+static MgErr AddSavedEntry(DSTM* map, TDR td, uint32_t flags, uint32_t version, Bool32* headerRepaired)
 {
     constexpr uint32_t kNewOperateData = 0x08602027;
     MgErr err = kNoErr;
@@ -72,7 +72,7 @@ static MgErr AddSavedEntry(DSTM* map, TDR td, uint32_t flags, uint32_t version, 
     return err ? err : map->AddEntry(TypeMapEntry(td, flags));
 }
 
-MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resID, const JQDataOptions& options, int32_t* headerRepaired)
+MgErr LoadDSTMFromResource(DSTM* map, int32_t resFile, int32_t resID, const JQDataOptions& options, Bool32* headerRepaired)
 {
     constexpr uint32_t kLastWithoutMap = 0x08002128;
     if (!map->IsInitialized() || options.version <= kLastWithoutMap)

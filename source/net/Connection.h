@@ -22,7 +22,7 @@ public:
     // The other side's number of an object that this one knows by its reference. kArgErr: it has none.
     virtual MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) { return kArgErr; }
     // Asks the other side for properties or methods of a panel; the answer ends the reference.
-    virtual MgErr SendAttrVector(DataSpace*, uint8_t* request, int32_t size, JQObjReferenceInfo*, AsyncRef*, int32_t, int32_t)
+    virtual MgErr SendAttrVector(DataSpace*, uint8_t* request, int32_t size, JQObjReferenceInfo*, AsyncRef*, int32_t word, int32_t kqRef)
     {
         return kNotSupportedErr;
     }

@@ -56,7 +56,7 @@ public:
 
     // kNotFoundErr: no application server, or the names can't be listed.
     MgErr GetIOControlNames(uint32_t appRef, const uint8_t* className, _LStrArray*** names, JqVariantArray***,
-                            const JqVariant*, int32_t, void*) override;
+                            const JqVariant*, int32_t flags, void*) override;
     // kArgErr: no alias. The name of this machine itself stands for "localhost".
     MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* className, LStr** name, _LStrArray*** attributes,
                                  const JqVariant*, void*) override;

@@ -132,7 +132,7 @@ MgErr NCStrToAddr(ConstPStr host, NCAddr* addr)
     return NCStrToIPs(host, &addr->ip);
 }
 
-MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly)
+MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly)
 {
     if (MgErr err = NCInit())
         return err;

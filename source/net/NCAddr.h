@@ -53,5 +53,5 @@ bool NCHasToLookUp(ConstPStr host);  // others are asked for it, which may take 
 [[nodiscard]] MgErr NCCopyIPList(const uint32_t* ips, uint32_t count, uint32_t* single, IPListHandle* list);
 
 // The host's name, or the number where it has none or is not wanted. 256 bytes.
-MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly);
+MgErr NCIPToStr2(uint32_t ip, PStr text, Bool32 numericOnly);
 MgErr NCAddrToStr(const NCAddr* addr, PStr text, bool numericOnly);  // kArgErr: no IPv4 address

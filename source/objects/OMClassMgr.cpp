@@ -38,7 +38,7 @@ OMClass* OMClassMgr::DAZuExists(const TDROMId& id, const JQContext*)
     return nullptr;
 }
 
-OMClass* OMClassMgr::FindClass(const TDROMId& id, const JQContext* context, int32_t* created)
+OMClass* OMClassMgr::FindClass(const TDROMId& id, const JQContext* context, Bool32* created)
 {
     if (created)
         *created = 0;

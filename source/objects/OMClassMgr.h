@@ -34,7 +34,7 @@ public:
     // May make the class of an id that has none. An error: it must not be looked up again.
     virtual MgErr CreateCacheForId(const TDROMId&) { return kNoErr; }
     // The class of the id, made if need be; null. *created says that the manager was asked to make it, which can come to nothing.
-    OMClass* FindClass(const TDROMId& id, const JQContext* context = nullptr, int32_t* created = nullptr);
+    OMClass* FindClass(const TDROMId& id, const JQContext* context = nullptr, Bool32* created = nullptr);
 
     // Appends; the caller's reference stays his. kArgErr: it belongs to another manager.
     [[nodiscard]] virtual MgErr AddClass(OMClass* cls);

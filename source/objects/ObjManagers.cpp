@@ -112,7 +112,7 @@ OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& id)
 
 // Questions
 
-OMClass* ObjManagers::GetClass(const TDROMId& id, const JQContext* context, int32_t* created)
+OMClass* ObjManagers::GetClass(const TDROMId& id, const JQContext* context, Bool32* created)
 {
     OMClassMgr* const mgr = GetClassMgr(id);
     if (created)
@@ -254,7 +254,7 @@ static constinit struct : IObjectManagerForTDCore {
         return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, gMyComputerJQContext); });
     }
     MgErr GMCookieToSesn(const void* refnum, uint32_t* session, int32_t) override { return ::GMCookieToSesn(ObjectAt(refnum), session, nullptr); }
-    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, int32_t write, DSHeader* dataSpace, JQDataWriter* writer, int32_t mode) override
+    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace, JQDataWriter* writer, int32_t mode) override
     {
         return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnum : nullptr, writer, mode);
     }

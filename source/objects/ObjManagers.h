@@ -18,7 +18,7 @@ public:
     [[nodiscard]] static MgErr AddClassMgr(std::unique_ptr<OMClassMgr> mgr);
 
     static OMClassMgr* GetClassMgr(const TDROMId& id);  // null: nobody serves it
-    static OMClass* GetClass(const TDROMId& id, const JQContext* context = nullptr, int32_t* created = nullptr);
+    static OMClass* GetClass(const TDROMId& id, const JQContext* context = nullptr, Bool32* created = nullptr);
     static bool IsParent(const TDROMId& ancestor, const TDROMId& cls);
     static bool IsSameClass(const TDROMId& a, const TDROMId& b);  // also when neither is known
 

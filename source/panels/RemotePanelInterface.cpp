@@ -52,13 +52,13 @@ class RemotePanelInterface final : public IRemotePanel {
 
     void FPPUpdateFPControl(DataSpace* dataSpace, int32_t element) override { ::FPPUpdateFPControl(dataSpace, element); }
     void FPPUpdateFPDCO(DataSpace* dataSpace, int32_t element) override { ::FPPUpdateFPDCO(dataSpace, element); }
-    void FPPDrawSetKQReserved(Gexon* unit, int32_t running) override { ::FPPDrawSetKQReserved(unit, running); }
+    void FPPDrawSetKQReserved(Gexon* unit, Bool32 running) override { ::FPPDrawSetKQReserved(unit, running); }
     void FPServerClearChartHistoryXValues(Gexon* unit, int32_t element, int32_t chart) override
     {
         ::FPServerClearChartHistoryXValues(unit, element, chart);
     }
 
-    void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init) override
+    void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, Bool32 init) override
     {
         ::FPPInitDisposeProtectedStripChartRec(header, chart, init);
     }
@@ -80,7 +80,7 @@ class RemotePanelInterface final : public IRemotePanel {
     }
     bool IsDebuggedRemotely(JQContext* context) override { return FindDebugServerConnectionByContext(context) != nullptr; }
     RDProtocolGlobals* CreateRDProtocolGlobals() override { return RDProtocolGlobals::New(); }
-    int32_t InitRDProtocolGlobals(RDProtocolGlobals* globals, JQContext* context, int32_t listens) override { return globals->Init(context, listens); }
+    int32_t InitRDProtocolGlobals(RDProtocolGlobals* globals, JQContext* context, Bool32 listens) override { return globals->Init(context, listens); }
     void DisposeRDProtocolGlobals(RDProtocolGlobals* globals) override { globals->UnInit(); }
 
     bool GetInFinishDownload() override { return gInFinishDownload; }

@@ -333,7 +333,7 @@ void wvEvtClassClear(uint32_t classes)
 
 uint32_t wvEvtClassGet() { return gClasses; }
 
-int32_t wvObjInst(int32_t objectType, void*, int32_t on)
+int32_t wvObjInst(int32_t objectType, void*, bool on)
 {
     if (objectType < 0 || objectType > 31)
         return -1;

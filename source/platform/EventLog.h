@@ -46,7 +46,7 @@ RingBuffer* wvLogRingBufferGet(EventLog* log);
 void wvEvtClassSet(uint32_t classes);    // in addition to those that are on
 void wvEvtClassClear(uint32_t classes);
 uint32_t wvEvtClassGet();
-int32_t wvObjInst(int32_t objectType, void* object, int32_t on);
+int32_t wvObjInst(int32_t objectType, void* object, bool on);
 int32_t wvEvtLogStart();  // -1: there is no log, or no memory for its table of tasks
 void wvEvtLogStop();
 extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken anew at the next event

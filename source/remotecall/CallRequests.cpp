@@ -169,7 +169,7 @@ private:
 // The call that it stops answers. One that can't be stopped might run for ever, and ends with the connection.
 class ResetDownRequest final : public TCPServerRequestHandler {
 public:
-    explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kNoErrorReply, 0) {}
+    explicit ResetDownRequest(const ServerRequestSource& source) : TCPServerRequestHandler(source, kNoErrorReply, kAnyLoop) {}
 
 private:
     void InflateFromFlat() override {}

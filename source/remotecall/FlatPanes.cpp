@@ -44,7 +44,7 @@ int32_t FlatTerminal::Put(TCPServerPacket& packet, const void* value, uint32_t p
     return size + packet.Align2();
 }
 
-MgErr FlatTerminal::Read(TCPPacketInflateHelper& reader, uint32_t size, void* value, int32_t compareFlags, uint32_t peerVersion,
+MgErr FlatTerminal::Read(TCPPacketInflateHelper& reader, uint32_t size, void* value, CmpFlags compareFlags, uint32_t peerVersion,
                          const JQContext* context) const
 {
     const uint32_t typeSize = reader.SizeOfTypeLike(type, flatType, compareFlags, peerVersion);

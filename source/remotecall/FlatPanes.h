@@ -17,7 +17,7 @@ struct FlatTerminal {
     bool IsOutput() const { return flags & kTerminalOutput; }
     int32_t Put(TCPServerPacket& packet, const void* value, uint32_t peerVersion) const;  // how many bytes
     // From the next size bytes, which stay, into a value that exists. kFailureErr: there is one of another type, by those flags.
-    [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, uint32_t size, void* value, int32_t compareFlags, uint32_t peerVersion,
+    [[nodiscard]] MgErr Read(TCPPacketInflateHelper& reader, uint32_t size, void* value, CmpFlags compareFlags, uint32_t peerVersion,
                              const JQContext* context) const;
 };
 

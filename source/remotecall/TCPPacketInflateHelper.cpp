@@ -117,7 +117,7 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersio
                                                         : ReadTypeDescriptorFromTDP(advance, bytes);
 }
 
-uint32_t TCPPacketInflateHelper::SizeOfTypeLike(const TDR& expected, std::string_view flat, int32_t compareFlags, uint32_t peerVersion)
+uint32_t TCPPacketInflateHelper::SizeOfTypeLike(const TDR& expected, std::string_view flat, CmpFlags compareFlags, uint32_t peerVersion)
 {
     const bool isThere = !flat.empty() && flat.size() <= size_t(Left());
     if (isThere && flat == std::string_view(reinterpret_cast<const char*>(*m_body) + m_offset, flat.size()))

@@ -43,7 +43,7 @@ public:
     // In the form of the peer's version. *bytes: how many it took; may be null.
     TDR ReadTypeDescriptor(bool advance, uint32_t peerVersion, uint32_t* bytes);
     // How long the next type is, which stays; 0: none follows, or one that differs by those flags. Flat: how the expected one travels.
-    uint32_t SizeOfTypeLike(const TDR& expected, std::string_view flat, int32_t compareFlags, uint32_t peerVersion);
+    uint32_t SizeOfTypeLike(const TDR& expected, std::string_view flat, CmpFlags compareFlags, uint32_t peerVersion);
     TDR ReadTypeDescriptorFromTDP(bool advance, uint32_t* bytes);
     TDR ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, uint32_t* bytes);
 

@@ -1,6 +1,7 @@
 // What a client asks for. A request runs at once, inside the connection's callback, when it can't get in the way of what the main
 // loop is doing; else it is posted there. It answers with one message.
 #pragma once
+#include "components/IJQMain.h"
 #include "remotecall/ServerConnection.h"
 
 struct ServerRequestSource {
@@ -22,7 +23,7 @@ public:
     static void Handle(std::unique_ptr<TCPServerRequestHandler> request);
 
 protected:
-    TCPServerRequestHandler(const ServerRequestSource& source, TSMessage reply, int32_t loopKind = 1)
+    TCPServerRequestHandler(const ServerRequestSource& source, TSMessage reply, LoopKind loopKind = kOutermostLoop)
         : m_source(source), m_reply(reply), m_loopKind(loopKind) {}
 
     uint32_t UniqueID() const { return m_source.uniqueID; }
@@ -64,7 +65,7 @@ private:
 
     ServerRequestSource m_source;
     const TSMessage m_reply;
-    const int32_t m_loopKind;
+    const LoopKind m_loopKind;
     MgErr m_error = kNoErr;
 };
 

@@ -96,7 +96,7 @@ class AppServerExec final : public IAppServerExec {
     {
         return ::KQRefGetByPtr(unit, ref, KQRefOptions(options), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
     }
-    MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, int32_t asIs) override
+    MgErr KQRefGetKQParamTable(uint32_t ref, KQParamTable** table, DSHeader** header, Bool32 asIs) override
     {
         return ::KQRefGetKQParamTable(ref, table, header, asIs);
     }

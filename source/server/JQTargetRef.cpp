@@ -33,7 +33,7 @@ MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarg
     return kNoErr;
 }
 
-MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* out, int32_t neverCloses)
+MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* out, bool neverCloses)
 {
     constexpr uint32_t kNeverCloses = 0x40000000;
     if (!out)

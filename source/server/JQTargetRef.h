@@ -25,7 +25,7 @@ public:
     uint32_t SelfRef() const { return m_selfRef; }
 
 private:
-    friend MgErr NewJQTargetRefObj(AppRefCore*, int32_t, uint32_t, JQTarget*, JQTargetRef**);
+    friend MgErr NewJQTargetRefObj(AppRefCore*, int32_t classId, uint32_t flags, JQTarget*, JQTargetRef**);
 
     AppRefCore* const m_app;
     uint32_t m_flags = 0;
@@ -44,7 +44,7 @@ bool IsJQTargetRefClass(int32_t classId);
 
 // The application releases the reference. Without a place for it, nothing happens. kMemErr: also any other class.
 [[nodiscard]] MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, JQTargetRef** out);
-[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, int32_t neverCloses);
+[[nodiscard]] MgErr NewJQTargetRefFromAppRef(uint32_t appRef, JQTarget* target, uint32_t* ref, bool neverCloses);
 // kBadObjRefErr; checked, also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);

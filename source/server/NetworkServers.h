@@ -38,11 +38,11 @@ public:
     virtual MgErr GetRootPath(PathRef*) { return kArgErr; }
     virtual MgErr SetRootPath(const PathRef&) { return kNoErr; }
     virtual uint16_t Port() { return 0; }
-    virtual MgErr SetPort(uint16_t) { return kNoErr; }
+    virtual MgErr SetPort(uint16_t port) { return kNoErr; }
     virtual uint32_t Value() { return 0; }
-    virtual MgErr SetValue(uint32_t) { return kNoErr; }
+    virtual MgErr SetValue(uint32_t value) { return kNoErr; }
     virtual MgErr GetLogging(PathRef* path, bool* on) { return kArgErr; }
-    virtual MgErr SetLogging(bool) { return kNoErr; }
+    virtual MgErr SetLogging(bool on) { return kNoErr; }
     virtual MgErr SetLogPath(const PathRef&) { return kNoErr; }
     virtual PathRef ConfigFile() { return PathRef(); }         // the one that the settings name
     virtual PathRef DefaultConfigFile() { return PathRef(); }  // where they name none
@@ -71,7 +71,7 @@ public:
     virtual MgErr ConnectionsOf(const Gexon*, UHandle* records, int32_t* active) { return *active = -1, kNoErr; }
     virtual MgErr NetLoad(bool servers, uint32_t since, UHandle* records) { return kNoErr; }  // GetFPNetLoadTD; since a second
     virtual bool CountsTraffic() { return false; }  // for NetLoad
-    virtual void CountTraffic(bool) {}
+    virtual void CountTraffic(bool counts) {}
 
     // Takes the unit's panel from the client at that address, who is told. kArgErr: he doesn't show it.
     virtual MgErr EndPanelOf(Gexon*, uint32_t ip, uint16_t port) { return kNotSupportedErr; }
@@ -80,6 +80,6 @@ public:
     virtual void ObjectRefEnds(const JQObjRef&) {}
 
     virtual bool IsDebuggerOn(const JQContext*) { return false; }
-    virtual MgErr SetDebuggerOn(JQContext*, bool) { return kNotSupportedErr; }
+    virtual MgErr SetDebuggerOn(JQContext*, bool on) { return kNotSupportedErr; }
     virtual std::string DebuggerText(const JQContext*) { return {}; }
 };

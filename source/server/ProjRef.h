@@ -58,9 +58,9 @@ private:
 extern CookieJar<ProjRef*> gProjRefJar;
 
 bool IsProjClassId(int32_t classId);
-inline bool IsProjRefNum(uint32_t) { return false; }
+inline bool IsProjRefNum(uint32_t ref) { return false; }
 MgErr GetProjRef(uint32_t ref, ProjRef** out, bool validates);  // kBadObjRefErr
 bool CompareProjRefs(uint32_t a, uint32_t b);                   // the same item, or provider
-inline int32_t CompareSceneRefs(uint32_t, uint32_t) { return 0; }
-inline MgErr ProjRefRelease(uint32_t) { return kNotInThisSystemErr; }
+inline int32_t CompareSceneRefs(uint32_t a, uint32_t b) { return 0; }
+inline MgErr ProjRefRelease(uint32_t ref) { return kNotInThisSystemErr; }
 MgErr ProjRefArrayRelease(const UHandle refs);

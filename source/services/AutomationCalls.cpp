@@ -44,12 +44,12 @@ MgErr AutoClose(const DSTM* map, uint32_t entry, const void* refnum)
     return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, refnum) : kNoErr;
 }
 
-MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t, DSHeader* header, int32_t extra)
+MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t, DSHeader* header, int32_t extra)
 {
     return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, extra);
 }
 
-MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t node, DSHeader* header, int32_t extra)
+MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t node, DSHeader* header, int32_t extra)
 {
     if (cluster && LHStrLen(cluster->source))
         return SetErrorIOClust(cluster, status, code, kErrSourceLStr, cluster->source, header, extra);

@@ -177,7 +177,7 @@ MgErr LocaleTime::GetZoneName(LStrHandle* out, LocaleZone zone) const
     return CopyText(m_record, kZoneNames + zone, out);
 }
 
-MgErr LocaleTime::GetGMTDelta(int32_t daylightSaving, int32_t* seconds, int32_t* state)
+MgErr LocaleTime::GetGMTDelta(bool daylightSaving, int32_t* seconds, int32_t* state)
 {
     if (!m_record)
         LoadTimeZoneNames();

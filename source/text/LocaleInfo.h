@@ -40,7 +40,7 @@ public:
     [[nodiscard]] MgErr GetAMPM(LStrHandle* out, int32_t index, bool alternative) const;
     [[nodiscard]] MgErr GetZoneName(LStrHandle* out, LocaleZone zone) const;
     // The offset of local time from GMT in seconds. It isn't known on this target, so the result is kArgErr.
-    [[nodiscard]] MgErr GetGMTDelta(int32_t daylightSaving, int32_t* seconds, int32_t* state);
+    [[nodiscard]] MgErr GetGMTDelta(bool daylightSaving, int32_t* seconds, int32_t* state);
 
     // The index of the name at the cursor, which moves behind it; -1: none. The case of letters doesn't matter.
     int32_t ParseDayName(const uint8_t** cursor, const uint8_t* end) const;

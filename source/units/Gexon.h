@@ -175,16 +175,16 @@ public:
     bool NeedsDSRecording();
     bool MayPatchNow();
     MgErr RenameControlTypedef();
-    bool ComputeOverrideError(int32_t mode);
-    void UpdateOverrideErrorBit(int32_t mode);
+    bool ComputeOverrideError(Bool32 asksAPIs);
+    void UpdateOverrideErrorBit(Bool32 asksAPIs);
 
     // -- Holds and removal (KQDisposal.cpp)
     int32_t SetPurgeability(bool purgeable);  // false: one hold more. Any thread. Gives the new count
     bool IsPurgeable();
     void Close(PurgeMode mode);               // soon, on the main thread
     // These three answer whether the unit is gone. Inside a close operation it may go later.
-    bool Purge(int32_t, int32_t);
-    bool MarkAndPurge(int32_t, int32_t);
+    bool Purge(Bool32 direct, int32_t second);
+    bool MarkAndPurge(int32_t first, int32_t second);
     bool PhasedCloseDisconnectResetAndRemove(int32_t request);
     bool HasClones() const;
 

@@ -61,7 +61,7 @@ int32_t Gexon::SetPurgeability(bool purgeable)
     return count;
 }
 
-int32_t SetPurgeabilityProc(Gexon* unit, int32_t purgeable) { return unit->SetPurgeability(purgeable); }
+int32_t SetPurgeabilityProc(Gexon* unit, bool purgeable) { return unit->SetPurgeability(purgeable); }
 bool KQHoldCountIsZero(const Gexon* unit) { return unit->m_holdCount == 0; }
 
 static void DropHolds(Gexon* unit)

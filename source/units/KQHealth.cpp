@@ -73,16 +73,16 @@ void KQBadLibraryCheckDeferral::End(bool quiet)
         SetOrClearBadKQLibrary(unit, true, nullptr, nullptr);
 }
 
-bool Gexon::ComputeOverrideError(int32_t mode)
+bool Gexon::ComputeOverrideError(Bool32 asksAPIs)
 {
     if (m_persistFlags2 & kKQNoOverrideTest || !IsClassMember() || !HasDynamicDispatchInput(this))
         return false;
-    return Component<IUDClass>::Get().OverridesMemberThatForbidsIt(this, mode);
+    return Component<IUDClass>::Get().OverridesMemberThatForbidsIt(this, asksAPIs);
 }
 
-void Gexon::UpdateOverrideErrorBit(int32_t mode)
+void Gexon::UpdateOverrideErrorBit(Bool32 asksAPIs)
 {
-    const bool error = ComputeOverrideError(mode);
+    const bool error = ComputeOverrideError(asksAPIs);
     if (error == bool(m_persistFlags1 & kKQOverrideError))
         return;
     m_persistFlags1 = error ? m_persistFlags1 | kKQOverrideError : m_persistFlags1 & ~kKQOverrideError;

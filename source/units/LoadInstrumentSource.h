@@ -28,7 +28,7 @@ public:
     // Resources. A handle stays the source's until RDetach; RRelease gives it back. kResourceNotFoundErr.
     [[nodiscard]] virtual MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) = 0;
     [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, int32_t* refnum) = 0;
-    virtual MgErr Exists(_ResourceType type, int32_t id, int32_t* exists) = 0;
+    virtual MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) = 0;
     [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, Path* path) = 0;
     virtual bool HeapResourceExists(uint32_t type, int32_t id) = 0;
     virtual bool IsInstanceKQ(ConstPStr name, bool inArchive) = 0;
@@ -46,7 +46,7 @@ public:
     virtual int32_t GetRFForObj() = 0;
     virtual int32_t GetRFForResource(_ResourceType type, int32_t id) = 0;
     virtual RFReader* GetRFReader() = 0;
-    virtual MgErr GetModDate(uint32_t* date, int32_t* readOnly) = 0;
+    virtual MgErr GetModDate(uint32_t* date, Bool32* readOnly) = 0;
     virtual ConstPath GetSourcePath() = 0;  // null: it is not on a disk
 
 protected:

@@ -88,19 +88,19 @@
 #include "variables/realtime/RTGlobal.h"
 
 // Programs pass truth values as numbers.
-static int32_t CompareRefObjNames(const RefObject* a, const RefObject* b, int32_t caseSensitive, int32_t reverse)
+static int32_t CompareRefObjNames(const RefObject* a, const RefObject* b, Bool32 caseSensitive, Bool32 reverse)
 {
     return ResourceObjNameCmp(a, b, caseSensitive != 0, reverse != 0);
 }
-static int32_t CompareRefObjNameWithText(const RefObject* object, LStrHandle text, int32_t caseSensitive, int32_t reverse)
+static int32_t CompareRefObjNameWithText(const RefObject* object, LStrHandle text, Bool32 caseSensitive, Bool32 reverse)
 {
     return ResourceObjNameStrCmp(object, text, caseSensitive != 0, reverse != 0);
 }
-static int32_t CompareRefObjNameWithPStr(const RefObject* object, ConstPStr text, int32_t caseSensitive, int32_t reverse)
+static int32_t CompareRefObjNameWithPStr(const RefObject* object, ConstPStr text, Bool32 caseSensitive, Bool32 reverse)
 {
     return ResourceObjNameSubStrCmp(object, text, caseSensitive != 0, reverse != 0);
 }
-static int32_t RefObjNameLength(const RefObject* object, int32_t reallyUnnamedOnly) { return ResourceObjNameLengthEx(object, reallyUnnamedOnly != 0); }
+static int32_t RefObjNameLength(const RefObject* object, Bool32 reallyUnnamedOnly) { return ResourceObjNameLengthEx(object, reallyUnnamedOnly != 0); }
 
 const RTRoutine gencode::legacy::kRoutines[] = {
     /*   0 */ RESERVED,

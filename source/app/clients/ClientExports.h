@@ -19,6 +19,6 @@ CLASS_INSTANCE_COOKIE_CALLS(CLASS_INSTANCE_COOKIE_CALL)
 int32_t _CompatibleWithQuormexVersion(uint32_t version, uint32_t* engineVersion);
 int32_t InitUIThreadClient();
 MgErr GetClientJQContext(...);
-int32_t JustInTimeAdvice(uint32_t, uint32_t, uint32_t);
+int32_t JustInTimeAdvice(uint32_t unused, uint32_t unused2, uint32_t unused3);
 
 }

@@ -41,7 +41,7 @@ MgErr CJQClient::WaitUntilReady()
         TakeError(gAppInitializeErr);
     if (m_isReady || m_error)
         return m_error;
-    if (ThIsStartUpThread() && LoopPostType() == 1 && !WIsAtRootLevel()) {
+    if (ThIsStartUpThread() && LoopPostType() == kOutermostLoop && !WIsAtRootLevel()) {
         DBG_REPORT(kDWarn, "Welcome to Deadlock. Population - you.");
         return kUnspecifiedErr;
     }
@@ -62,7 +62,7 @@ namespace {
 class CGenJQClient : public CJQClient {
 public:
     explicit CGenJQClient(int32_t kind = kGenericClient) : CJQClient(kind) {}
-    int32_t LoopPostType() const override { return 0; }
+    LoopKind LoopPostType() const override { return kAnyLoop; }
 };
 
 class CUIThreadClient final : public CGenJQClient {

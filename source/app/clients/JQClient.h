@@ -1,6 +1,7 @@
 // Outside code that uses the running engine as a library. Each of its parts is a client, which the main loop readies and removes;
 // what outside code holds is its address. Addresses that name no live client are refused.
 #pragma once
+#include "components/IJQMain.h"
 #include "core/MgErr.h"
 #include "core/threads/ThEvent.h"
 #include <atomic>
@@ -16,7 +17,7 @@ public:
     CJQClient(const CJQClient&) = delete;
     CJQClient& operator=(const CJQClient&) = delete;
 
-    virtual int32_t LoopPostType() const = 0;          // which event loops work for it: PostedCall::loopKind
+    virtual LoopKind LoopPostType() const = 0;         // which event loops work for it: PostedCall::loopKind
     virtual bool ShouldPumpOSMsgs() const { return true; }
     virtual void Initialize() { BecomeReady(kNoErr); }  // main thread, once
     virtual void StopCalls() {}                        // main thread, when the engine ends

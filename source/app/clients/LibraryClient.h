@@ -30,7 +30,7 @@ public:
     explicit CDLLClient(const EntryPointList* list);  // copies it
     ~CDLLClient() override;
 
-    int32_t LoopPostType() const override { return 1; }
+    LoopKind LoopPostType() const override { return kOutermostLoop; }
     bool ShouldPumpOSMsgs() const override { return !m_doesNotPump; }
     void Initialize() override;
     void StopCalls() override;

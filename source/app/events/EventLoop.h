@@ -1,6 +1,7 @@
 // The event loop within the event loop: the start-up thread runs it while it waits for something.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 // How deep the start-up thread is in event dispatching. At 1 it handles an event of the main loop.
 extern int32_t gNestingLevel;
@@ -16,7 +17,7 @@ public:
 
 class EventLoop {
 public:
-    virtual int32_t Run(int32_t wait, int32_t handleOS) = 0;  // without waiting: one pass
+    virtual int32_t Run(int32_t wait, Bool32 handleOS) = 0;  // without waiting: one pass
     virtual void Stop(int32_t exitCode) = 0;
     virtual ~EventLoop() = default;
 };
@@ -24,7 +25,7 @@ public:
 class EventLoop_Default : public EventLoop {
 public:
     static EventLoop_Default* Inst();
-    int32_t Run(int32_t wait, int32_t handleOS) override;
+    int32_t Run(int32_t wait, Bool32 handleOS) override;
     void Stop(int32_t exitCode) override;
 
 private:
@@ -33,10 +34,10 @@ private:
 };
 
 // While the main thread waits for something. When the engine is to end, the unit that it has called is stopped.
-void PumpMessages(int32_t handleOS);
+void PumpMessages(Bool32 handleOS);
 
 extern "C" {
-int32_t WMainLoop(int32_t wait, int32_t handleOS);
+int32_t WMainLoop(int32_t wait, Bool32 handleOS);
 void WQuitNestedMainLoop();
 int32_t WGetNestingLevel();
 bool WIsAtRootLevel();

@@ -10,7 +10,7 @@
 
 constinit JQMainImports gJQMainImports{};
 
-int32_t EventNestingLevelFor(int32_t nestingMode)
+int32_t EventNestingLevelFor(PostNesting nestingMode)
 {
     if (nestingMode == kPostRootLevel || nestingMode == kPostAnyLevel)
         return nestingMode;
@@ -20,21 +20,21 @@ int32_t EventNestingLevelFor(int32_t nestingMode)
     return IsUIExecSystemThread() && !IsInExec() ? gJQInternals.callNestingLevel : -1;
 }
 
-MgErr WPostEvent(WEvent event, bool unique, int32_t loopKind) { return WPostEventNested(event, unique, loopKind, kPostOwnLevel); }
+MgErr WPostEvent(WEvent event, bool unique, LoopKind loopKind) { return WPostEventNested(event, unique, loopKind, kPostOwnLevel); }
 
-MgErr WPostEventNested(WEvent event, bool unique, int32_t loopKind, int32_t nestingMode)
+MgErr WPostEventNested(WEvent event, bool unique, LoopKind loopKind, PostNesting nestingMode)
 {
     event.level = EventNestingLevelFor(nestingMode);
     return PostEvent(event, unique, loopKind);
 }
 
-MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4], int32_t nestingMode, WHoldProc hold,
+MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[4], PostNesting nestingMode, WHoldProc hold,
                    WDuplicateProc duplicate, void* argument1, void* argument2)
 {
     return WPostProcEvent(proc, unique, loopKind, EventNestingLevelFor(nestingMode), args[0], args[1], args[2], args[3], hold, duplicate, argument1, argument2);
 }
 
-MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode)
+MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode)
 {
     WEvent event;
     event.what = -kWEventCode;

@@ -1,21 +1,22 @@
 // How components post to the application window, and at which depth of nested calls the main loop takes it.
 #pragma once
 #include "app/events/WEventQueue.h"
+#include "components/IJQMain.h"
 
 enum PostNesting : int32_t {
     kPostAnyLevel = -1,
     kPostRootLevel = 0,
     kPostOwnLevel = 1,  // what the main thread posts comes behind the units that it calls meanwhile; all else at any level
 };
-int32_t EventNestingLevelFor(int32_t nestingMode);
+int32_t EventNestingLevelFor(PostNesting nestingMode);
 
-extern "C" MgErr WPostEvent(WEvent event, bool unique, int32_t loopKind);
-MgErr WPostEventNested(WEvent event, bool unique, int32_t loopKind, int32_t nestingMode);
-MgErr PostAppEvent(WProc proc, bool unique, int32_t loopKind, void* const args[4], int32_t nestingMode,
+extern "C" MgErr WPostEvent(WEvent event, bool unique, LoopKind loopKind);
+MgErr WPostEventNested(WEvent event, bool unique, LoopKind loopKind, PostNesting nestingMode);
+MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[4], PostNesting nestingMode,
                    WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
                    void* argument2 = nullptr);
 // A command code for the main event procedure, with up to eight arguments.
-MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, int32_t loopKind, int32_t nestingMode);
+MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);
 
 // True while a load holds back the events that must not run during one.
 bool IgnoreDueToNestingFlags(uint32_t loops);

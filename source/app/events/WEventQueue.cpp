@@ -37,11 +37,10 @@ bool EventsEqual(const WEvent& a, const WEvent& b)
     return std::equal(a.data, a.data + compared, b.data);
 }
 
-uint32_t WLoopMask(int32_t loopKind)
+uint32_t WLoopMask(LoopKind loopKind)
 {
-    static constexpr int32_t kOuterLoop = 3;
     static constexpr uint32_t masks[] = {0x7FFF, 0x0001, 0xFFFF, 0, 0x17FFF, 0x1FFFF, 0x27FFF, 0x8001, 0x0001, 0x40001};
-    if (loopKind == kOuterLoop)
+    if (loopKind == kNextOuterLoop)
         return gNestingLevel > 1 ? uint32_t(gNestingLevel - 1) : 1;
     if (loopKind >= 0 && loopKind < int32_t(std::size(masks)))
         return masks[loopKind];
@@ -117,7 +116,7 @@ static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* drop
     return kNoErr;
 }
 
-MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicateProc duplicate, void* argument1, void* argument2)
+MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, WDuplicateProc duplicate, void* argument1, void* argument2)
 try {
     if (event.window == wCURWIND)
         DBG_REPORT(kDAbort, "Can't PostEvent to wCURWIND!!");
@@ -137,7 +136,7 @@ try {
     return kMemErr;
 }
 
-MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind)
+MgErr WQueueEvent(WEvent event, bool unique, LoopKind loopKind)
 {
     event.level = loopKind > 0 ? 0 : -1;
     return PostEvent(event, unique, loopKind);
@@ -156,7 +155,7 @@ static WEvent ProcEvent(WProc proc, std::initializer_list<void*> args, int32_t l
     return event;
 }
 
-MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* a, void* b, void* c, void* d, WHoldProc hold,
+MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t level, void* a, void* b, void* c, void* d, WHoldProc hold,
                      WDuplicateProc duplicate, void* argument1, void* argument2)
 {
     return PostEvent(ProcEvent(proc, {a, b, c, d}, level, hold), unique, loopKind, duplicate, argument1, argument2);

@@ -1,6 +1,7 @@
 // The window-event queue: any thread posts, the start-up thread dispatches in the order of posting.
 #pragma once
 #include "app/events/WEvent.h"
+#include "components/IJQMain.h"
 
 // Which of the nested event loops may handle an event.
 struct WQEvent {
@@ -10,8 +11,8 @@ struct WQEvent {
 constexpr uint32_t kLoopLevelMask = 0x7FFF;
 constexpr uint32_t kLoopNotWhileLoading = 0x40000;
 
-// The loop word of a loop kind, 0 to 9. Kind 1 is the root loop, 0 any loop.
-uint32_t WLoopMask(int32_t loopKind);
+// The loop word of a loop kind.
+uint32_t WLoopMask(LoopKind loopKind);
 
 MgErr WInitEventQueue();
 MgErr WDisposeEventQueue();
@@ -20,11 +21,11 @@ using WDuplicateProc = void (*)(void*, void*);
 
 // Appends a copy. A unique event that equals a queued one is dropped: the duplicate procedure, if any, is
 // called instead, and the result is 0. kMemErr: no queue, or it cannot grow.
-MgErr PostEvent(const WEvent& event, bool unique, int32_t loopKind, WDuplicateProc duplicate = nullptr,
+MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, WDuplicateProc duplicate = nullptr,
                 void* argument1 = nullptr, void* argument2 = nullptr);
 extern "C" {
-MgErr WQueueEvent(WEvent event, bool unique, int32_t loopKind);  // for events that are no unit's
-MgErr WPostProcEvent(WProc proc, bool unique, int32_t loopKind, int32_t level, void* a = nullptr, void* b = nullptr,
+MgErr WQueueEvent(WEvent event, bool unique, LoopKind loopKind);  // for events that are no unit's
+MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t level, void* a = nullptr, void* b = nullptr,
                      void* c = nullptr, void* d = nullptr, WHoldProc hold = nullptr, WDuplicateProc duplicate = nullptr, void* argument1 = nullptr,
                      void* argument2 = nullptr);
 MgErr WPostQuitEvent();

@@ -16,7 +16,7 @@ struct WTimer {
     Wind window;
     Moment fireTime;
     int32_t id;
-    int32_t loopKind;
+    LoopKind loopKind;
 };
 
 std::vector<WTimer> gWTimerQ;  // the latest first, so that the next one is taken from the end
@@ -74,9 +74,9 @@ static int32_t Start(const WTimer& timer)
     return 1;
 }
 
-int32_t WStartTimer(Wind window, uint32_t delayMs, int32_t timerId) { return WStartTimerEx(window, delayMs, timerId, 0); }
+int32_t WStartTimer(Wind window, uint32_t delayMs, int32_t timerId) { return WStartTimerEx(window, delayMs, timerId, kAnyLoop); }
 
-int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, int32_t loopKind)
+int32_t WStartTimerEx(Wind window, uint32_t delayMs, int32_t timerId, LoopKind loopKind)
 {
     if (!window) {
         DBG_REPORT(kDWarnInternal, "Passing NULL window is bad mojo!");

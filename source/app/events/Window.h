@@ -14,7 +14,7 @@ enum WindowKind : int32_t {
 
 extern "C" {
 // Null: out of memory. Only kind, procedure and refcon matter here.
-Wind WCreate(int32_t kind, ConstPStr title, WEventProc proc, const Rect* rect, int32_t, int32_t, int32_t refcon);
+Wind WCreate(int32_t kind, ConstPStr title, WEventProc proc, const Rect* rect, int32_t unused, int32_t unused2, int32_t refcon);
 // The window gets a close event at once and nothing more; its record goes when the main loop comes by. A window
 // that is not there, or no more, is left alone.
 void WDestroy(Wind window);
@@ -25,7 +25,7 @@ int32_t WDispatchQueuedEvents();  // those that are ready now; what they post wa
 int32_t WEventAvail();
 
 // Resolves wCURWIND and wAPPWIND; when a window is required and there is none, the application window.
-Wind WRealWind(Wind window, int32_t required);
+Wind WRealWind(Wind window, Bool32 required);
 void WSetEventProc(Wind window, WEventProc proc);
 int32_t WGetStyle(Wind window);
 int32_t WGetHostPort(Wind window);

@@ -176,7 +176,7 @@ template <class Ask> static int32_t AnswerOf(Ask ask)
     return answer;
 }
 
-int32_t PathIsPseudoPath(ConstPath path, int32_t strict)
+int32_t PathIsPseudoPath(ConstPath path, Bool32 strict)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PathIsPseudoPath(path, strict); });
 }

@@ -7,7 +7,7 @@ IPaths* GetPathsInterface();  // only while the standard folders are up
 // For outside code; the same as the component's.
 extern "C" {
 
-int32_t PathIsPseudoPath(ConstPath path, int32_t strict);
+int32_t PathIsPseudoPath(ConstPath path, Bool32 strict);
 int32_t PseudoPathToPath(Path path, const DirChain* chain);
 int32_t PathToPseudoOrRelPath(Path path, ConstPath base, int32_t mask, const DirChain* chain);
 int32_t DoPseudoPathsMatch(ConstPath a, ConstPath b, JQContext* context);

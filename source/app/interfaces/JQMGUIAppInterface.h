@@ -8,7 +8,7 @@ public:
     virtual int32_t MMoveCallback(Wind window) = 0;
     virtual int32_t IsShowHelpEventCallback(const WEvent* event) = 0;
     virtual int32_t MGetMenuOfWindCallback(Wind window) = 0;
-    virtual void IconMenuGetSearchButtonImage(int32_t*, int32_t*, int32_t*) = 0;
+    virtual void IconMenuGetSearchButtonImage(int32_t* unused, int32_t* unused2, int32_t* unused3) = 0;
     virtual void IconMenuGetSearchButtonString(PStr text) = 0;
     virtual void EJQLogUnloadingLib(void* library) = 0;
 };
@@ -18,7 +18,7 @@ public:
     int32_t MMoveCallback(Wind) override { return 0; }
     int32_t IsShowHelpEventCallback(const WEvent*) override { return 0; }
     int32_t MGetMenuOfWindCallback(Wind) override { return 0; }
-    void IconMenuGetSearchButtonImage(int32_t*, int32_t*, int32_t*) override {}
+    void IconMenuGetSearchButtonImage(int32_t* unused, int32_t* unused2, int32_t* unused3) override {}
     void IconMenuGetSearchButtonString(PStr) override {}
     void EJQLogUnloadingLib(void* library) override;
 };

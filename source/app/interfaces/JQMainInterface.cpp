@@ -13,12 +13,10 @@
 #include "exec/dataspace/DSHeader.h"
 #include "exec/systems/EContext.h"
 
-static constexpr int32_t kAnyLoop = 0, kOutermostLoop = 1;
-
 MgErr JQMainInterface::WPostUserProc(const PostedCall& call)
 {
-    const int32_t loopKind = call.disturbs == Disturbs::kNothing ? call.loopKind : kOutermostLoop;
-    const int32_t level = call.disturbs == Disturbs::kCalls ? kPostRootLevel : kPostAnyLevel;
+    const LoopKind loopKind = call.disturbs == Disturbs::kNothing ? call.loopKind : kOutermostLoop;
+    const PostNesting level = call.disturbs == Disturbs::kCalls ? kPostRootLevel : kPostAnyLevel;
     return PostAppEvent(call.proc, call.unique, loopKind, call.args, level, call.hold);
 }
 
@@ -29,7 +27,7 @@ MgErr JQMainInterface::ReleaseAppResources() { return CloseBoundApp(); }
 void JQMainInterface::WQuit() { (void)::WQuit(); }
 bool JQMainInterface::IsAppExiting() { return ::IsAppExiting(); }
 
-MgErr JQMainInterface::PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t unique)
+MgErr JQMainInterface::PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique)
 {
     return WPostCodeEvent(wAPPWIND, code, args, unique, kAnyLoop, kPostAnyLevel);
 }
@@ -38,7 +36,7 @@ void JQMainInterface::StartTimer(int32_t id, uint32_t ms) { (void)WStartTimer(wA
 void JQMainInterface::KillTimer(int32_t id) { (void)WKillTimer(wAPPWIND, id); }
 
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
-uint32_t JQMainInterface::WLoopMask(int32_t loopKind) { return ::WLoopMask(loopKind); }
+uint32_t JQMainInterface::WLoopMask(LoopKind loopKind) { return ::WLoopMask(loopKind); }
 
 int32_t JQMainInterface::UIThreadExecutionStatus(EContext* runner)
 {

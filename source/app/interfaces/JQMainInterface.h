@@ -8,14 +8,14 @@ public:
     MgErr WPostUserProc(const PostedCall&) override;
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
-    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], int32_t unique) override;
+    MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;
     void StartTimer(int32_t id, uint32_t ms) override;
     void KillTimer(int32_t id) override;
     MgErr ReleaseAppResources() override;
     void WQuit() override;
     bool IsAppExiting() override;
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
-    uint32_t WLoopMask(int32_t loopKind) override;
+    uint32_t WLoopMask(LoopKind loopKind) override;
     int32_t UIThreadExecutionStatus(EContext* runner) override;
     std::string CfgToken(int32_t number) { return ::CfgToken(number); }
     void* GetJQInternalStructRect() override;

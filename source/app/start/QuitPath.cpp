@@ -23,7 +23,7 @@ static std::vector<uint32_t> gQuitNotificationList;
 static uint32_t gQuitAbortedOcc;
 static std::vector<QuitCheck> gQuitChecks;
 
-static void PostQuitProc(int32_t loopKind, int32_t nestingMode)
+static void PostQuitProc(LoopKind loopKind, PostNesting nestingMode)
 {
     void* const noArgs[4] = {};
     (void)PostAppEvent(PostedWork<QuitUserProc>::Call, true, loopKind, noArgs, nestingMode);
@@ -32,7 +32,7 @@ static void PostQuitProc(int32_t loopKind, int32_t nestingMode)
 void PostQuitMessage()
 {
     DBG_REPORT(kDPrintf, "Posted Quit Message");
-    PostQuitProc(1, kPostRootLevel);
+    PostQuitProc(kOutermostLoop, kPostRootLevel);
 }
 
 void QuitUserProc()
@@ -64,8 +64,8 @@ static void LeaveProxyRootLoop()
     WEvent leave;
     leave.what = kWEventLeaveLoop;
     leave.window = wAPPWIND;
-    (void)PostEvent(leave, true, 1);
-    PostQuitProc(0, kPostOwnLevel);
+    (void)PostEvent(leave, true, kOutermostLoop);
+    PostQuitProc(kAnyLoop, kPostOwnLevel);
 }
 
 static void QuitNow()

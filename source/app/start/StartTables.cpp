@@ -242,7 +242,7 @@ static MgErr PostEndOfLaunch()
     WEvent event;
     event.what = kWEventEndOfLaunch;
     event.window = wAPPWIND;
-    return WQueueEvent(event, false, 1);
+    return WQueueEvent(event, false, kOutermostLoop);
 }
 
 std::vector<StartStep> SupportSteps()

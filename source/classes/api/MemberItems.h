@@ -7,7 +7,7 @@ class UDClassKQItem : public LibraryAbstractKQItem {
 public:
     static constexpr QuadChar kType = MakeQuadChar("C_KQ");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryAbstractKQItem::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryAbstractKQItem::InheritsFrom(type); }
     UDClassLibrary* GetClassLibrary() const;  // null: a library of another kind has it
 
 protected:

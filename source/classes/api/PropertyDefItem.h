@@ -25,11 +25,11 @@ public:
     MgErr TellAccessorAPIs();
 
     QuadChar GetType() const override { return kType; }
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LibraryFolder::InheritsFrom(type); }
     MgErr LoadAttribute(const std::string& name, const JqVariant& value) override;
     MgErr Delete(bool loadIfMissing) override;
     void Rename(const std::string& name) override;
-    MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, QuadChar type, const _GUID& guid, bool reload, IjqProjectDataItem* data,
+    MgErr AddByIdentity(LoadState* load, const LinkIdentity& identity, KindCode type, const _GUID& guid, bool reload, IjqProjectDataItem* data,
                         ReadLibLinkInfoRec* rec) override;
     MgErr ContentsRead(LoadState* load) override;  // its class lists it from now on
     void AddChildInOrder(std::unique_ptr<LibraryItem> item, const LibraryItem* after, bool append) override;

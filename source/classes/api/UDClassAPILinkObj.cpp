@@ -62,7 +62,7 @@ Gexon* UDClassAPILinkObj::TrySetKQ(Gexon* unit)
 
 // -- Leaving
 
-bool UDClassAPILinkObj::Purge(int32_t direct, int32_t second) { return m_library->Purge(direct, second); }
+bool UDClassAPILinkObj::Purge(Bool32 direct, int32_t second) { return m_library->Purge(direct, second); }
 
 MgErr UDClassAPILinkObj::RemoveRecurse()
 {

@@ -40,12 +40,12 @@ public:
     bool IsOverriddenBy(const LinkObj* unit);  // it implements this API, or one below it
 
     // -- LinkObj
-    bool InheritsFrom(QuadChar type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || AliasLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override;
     LinkObj* GetRealLinkObjForErrReport() override { return this; }
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
-    bool Purge(int32_t direct, int32_t second) override;
+    bool Purge(Bool32 direct, int32_t second) override;
     MgErr RemoveRecurse() override;
     bool HasConsentToPurge() override;
     uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;

@@ -101,15 +101,15 @@ public:
     MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec) override;
     MgErr LoadAttribute(const std::string& name, const JqVariant& value, ReadLibLinkInfoRec* rec) override;
     QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const override;
-    LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, QuadChar type) override;
-    bool ValidateItemIdent(const LinkIdentity& identity, QuadChar type, MgErr* err) const override;
-    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(QuadChar type, const _GUID& guid, MgErr* err) override;
+    LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) override;
+    bool ValidateItemIdent(const LinkIdentity& identity, KindCode type, MgErr* err) const override;
+    std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err) override;
     std::unique_ptr<LibraryFolder> NewPropertyDefFolder(const std::string& name, const _GUID& guid, MgErr* err) override;
     AccessResult CheckAccessScope(LibraryItem::Scope scope, const LinkObj* caller) const override;
     JQLibrary::ItemPosition GetScopeOfAccessControlledItem(const LinkObj& item) override;
 
     // -- LinkObj
-    bool InheritsFrom(QuadChar type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || JQLibrary::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     void UnlinkMyRef(LinkRef* ref) override;
     MgErr CompleteCreationHead(LoadState* load) override;
@@ -140,7 +140,7 @@ private:
     bool IsGestatingChildOf(const UDClassLibrary& library);
     AccessResult CheckProtectedAccess(const LinkObj* caller) const;
 
-    LinkRef* FirstRefOfType(QuadChar type) const;
+    LinkRef* FirstRefOfType(KindCode type) const;
     MgErr RemoveCore(bool recurse);
     MgErr CompleteMembers(LoadState* load);
     MgErr ReadParentIdentity(LinkIdentity* parent) const;

@@ -107,7 +107,7 @@ public:
             DBG_REPORT(kDWarn, "Cannot find UDClass");
         return cls && IsProbeOfClass(cls.Get(), cluster);
     }
-    MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t flags) override
+    MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) override
     {
         constexpr int32_t kForProbe = 4;
         if (flags & kForProbe && !destinationTD.IsUDClassInst()) {

@@ -101,11 +101,11 @@ public:
         for (UDClassAPILinkObj* const api : APIsOfMember(member))
             AddCallers(api, member, callers);
     }
-    bool OverridesMemberThatForbidsIt(Gexon* unit, int32_t mode) override
+    bool OverridesMemberThatForbidsIt(Gexon* unit, Bool32 asksAPIs) override
     {
         UDClassLibrary* library = LibraryOf(unit);
         const std::string& name = unit->m_identity.SimpleName();
-        if (mode && library) {
+        if (asksAPIs && library) {
             UDClassAPILinkObj* api = library->APIs().FindClassAPI(kAPIMethod, name, nullptr);
             while (api && !MustNotBeOverridden(api->GetMemberRef()))
                 api = api->GetParentAPI();

@@ -139,7 +139,7 @@ static uint32_t FirstGeneration()
 MCJar MCNewJar() { return MCNewJarEx(sizeof(void*), false); }
 MCJar MCNewBigJar(uint32_t infoSize) { return MCNewJarEx(infoSize, false); }
 
-MCJar MCNewJarEx(uint32_t infoSize, int32_t refCounted)
+MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted)
 {
     if (infoSize > kMaxCookieInfo)
         return nullptr;

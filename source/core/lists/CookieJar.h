@@ -25,7 +25,7 @@ struct MCCookieArray {
 extern "C" {
 MCJar MCNewJar();                       // for one pointer a cookie; null: no memory, like the next two
 MCJar MCNewBigJar(uint32_t infoSize);
-MCJar MCNewJarEx(uint32_t infoSize, int32_t refCounted);  // at most kMaxCookieInfo bytes a cookie
+MCJar MCNewJarEx(uint32_t infoSize, Bool32 refCounted);  // at most kMaxCookieInfo bytes a cookie
 MgErr MCDisposeJar(MCJar jar);          // with the cookies that are still live; null is fine
 uint32_t MCNewCookie(MCJar jar, const void* info);  // 0: no memory, or the jar is full
 MgErr MCDisposeCookie(MCJar jar, uint32_t cookie, void* infoOut);  // infoOut may be null

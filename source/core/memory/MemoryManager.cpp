@@ -281,7 +281,7 @@ static void ReportStats()
                                           << int32_t(stats.unlockedHandles) << ", nLockedHdls " << int32_t(stats.lockedHandles));
 }
 
-MgErr DSHeapCheck(int32_t verbose)
+MgErr DSHeapCheck(Bool32 verbose)
 {
     static constinit int32_t running = 0;  // the check itself allocates
     if (AtomicExchangeSet(&running))
@@ -309,7 +309,7 @@ MgErr AZCheckHandle(const void* handle) { return DSCheckHandle(handle); }
 MgErr AZCheckPtr(const void* pointer) { return DSCheckPtr(pointer); }
 uint32_t AZMaxMem() { return DSMaxMem(); }
 MgErr AZMemStats(MemStatsRec* stats) { return DSMemStats(stats); }
-MgErr AZHeapCheck(int32_t verbose) { return DSHeapCheck(verbose); }
+MgErr AZHeapCheck(Bool32 verbose) { return DSHeapCheck(verbose); }
 
 static MgErr CheckAndReport(const void* handle, const char* operation)
 {
@@ -321,8 +321,8 @@ MgErr AZHUnlock(void* handle) { return CheckAndReport(handle, "AZHUnlock"); }
 void AZHPurge(void* handle) { CheckAndReport(handle, "AZHPurge"); }
 void AZHNoPurge(void* handle) { CheckAndReport(handle, "AZHNoPurge"); }
 
-void MemSetMemoryChecking(int32_t on) { gMemoryDebugger = on; }
-void MemSetCheckHighWaterMarks(int32_t on) { gCheckHighWaterMarks = on; }
+void MemSetMemoryChecking(bool on) { gMemoryDebugger = on; }
+void MemSetCheckHighWaterMarks(bool on) { gCheckHighWaterMarks = on; }
 void MemSetFullProc(MemFullProc proc) { gMemFullProc = proc ? proc : DefaultMemFullProc; }
 int32_t MemIsInited() { return MasterZoneIsOpen(); }
 

@@ -60,7 +60,7 @@ MgErr DSMemStats2(uint32_t* freeTotal, uint32_t* freeLargest, uint32_t* freeCoun
                   uint32_t* allocLargest, uint32_t* pointerCount, uint32_t* unlockedHandles,
                   uint32_t* lockedHandles, uint32_t* reserved0, uint32_t* reserved1, uint32_t* reserved2,
                   uint32_t* reserved3);
-MgErr DSHeapCheck(int32_t verbose);
+MgErr DSHeapCheck(Bool32 verbose);
 
 UHandle AZNewHandle(uint32_t size);
 UHandle AZNewHClr(uint32_t size);
@@ -77,7 +77,7 @@ MgErr AZCheckHandle(const void* handle);
 MgErr AZCheckPtr(const void* pointer);
 uint32_t AZMaxMem();
 MgErr AZMemStats(MemStatsRec* stats);
-MgErr AZHeapCheck(int32_t verbose);
+MgErr AZHeapCheck(Bool32 verbose);
 
 // Handles are never locked or purged here: these only check them.
 MgErr AZHLock(void* handle);
@@ -93,8 +93,8 @@ int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // differ
 }  // extern "C"
 
 // Settings; each may change at any time.
-void MemSetMemoryChecking(int32_t on);        // checks the zone's own lists at every allocation
-void MemSetCheckHighWaterMarks(int32_t on);   // handles never shrink
+void MemSetMemoryChecking(bool on);           // checks the zone's own lists at every allocation
+void MemSetCheckHighWaterMarks(bool on);      // handles never shrink
 void ToggleMemoryChecking();
 void DoHeapCheck();                           // a verbose check with memory checking switched over
 int32_t MemIsInited();

@@ -175,7 +175,7 @@ static bool StartTimeout(occh* handler, int32_t ms)  // true: the timer has to w
     return gOccState.handlerTimeouts.insert(*handler) == gOccState.handlerTimeouts.begin();
 }
 
-static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms, const uint8_t* mark = nullptr)
+static MgErr Arm(uint32_t cookie, bool reset, int32_t ms, const uint8_t* mark = nullptr)
 {
     ThMutexAcquire(gOccMutex);
     occh* handler = FindHandler(cookie);
@@ -203,9 +203,9 @@ static MgErr Arm(uint32_t cookie, int32_t reset, int32_t ms, const uint8_t* mark
     return kNoErr;
 }
 
-MgErr OnOccurrence(uint32_t handler, int32_t reset) { return Arm(handler, reset, -1); }
-MgErr OnOccurrenceWithTimeout(uint32_t handler, int32_t reset, int32_t ms) { return Arm(handler, reset, ms); }
-MgErr OnOccurrenceOrStop(uint32_t handler, int32_t reset, const uint8_t* mark, int32_t ms) { return Arm(handler, reset, ms, mark); }
+MgErr OnOccurrence(uint32_t handler, Bool32 reset) { return Arm(handler, reset, -1); }
+MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t ms) { return Arm(handler, reset, ms); }
+MgErr OnOccurrenceOrStop(uint32_t handler, bool reset, const uint8_t* mark, int32_t ms) { return Arm(handler, reset, ms, mark); }
 
 MgErr CancelOnOccur(uint32_t cookie)
 {

@@ -17,6 +17,7 @@
 // handler and what its callback uses.
 #pragma once
 #include "core/ServiceRegistry.h"
+#include "core/Types.h"
 
 using OccurProc = void (*)(void* arg);
 
@@ -45,8 +46,8 @@ MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrence, OccurProc proc, void*
 MgErr DeallocOccurHdlr(uint32_t handler);
 // A reset other than 0 ignores what happened to the occurrence before. kOccurGoneErr: the occurrence is gone, and
 // the callback has been called, marked as timed out.
-MgErr OnOccurrence(uint32_t handler, int32_t reset);
-MgErr OnOccurrenceWithTimeout(uint32_t handler, int32_t reset, int32_t ms);  // below 0: no time-out
+MgErr OnOccurrence(uint32_t handler, Bool32 reset);
+MgErr OnOccurrenceWithTimeout(uint32_t handler, bool reset, int32_t ms);  // below 0: no time-out
 // Also forgets a firing whose callback has not begun. kArgErr when the occurrence is gone; cancelled all the same.
 MgErr CancelOnOccur(uint32_t handler);
 MgErr FireOccurHdlr(uint32_t handler);       // fires it now if it is armed, marked as timed out

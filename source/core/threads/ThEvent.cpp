@@ -25,7 +25,7 @@ static bool IsEvent(ThEvent event, const char* report = "")
     return event && event->verifier == kEventVerifier;
 }
 
-MgErr ThEventCreate(ThEvent* event, int32_t, int32_t initiallySignalled)
+MgErr ThEventCreate(ThEvent* event, int32_t, bool initiallySignalled)
 {
     SEM_ID semaphore = semBCreate(kSemQueueFifo, initiallySignalled ? kSemFull : kSemEmpty);
     *event = semaphore ? new (std::nothrow) ThEventRec{kEventVerifier, 0, !initiallySignalled, semaphore} : nullptr;

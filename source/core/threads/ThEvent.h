@@ -9,7 +9,7 @@ struct ThTmoEventRec;
 using ThTmoEvent = ThTmoEventRec*;
 using ThPumpProc = void (*)(int32_t arg);
 
-[[nodiscard]] MgErr ThEventCreate(ThEvent* event, int32_t reserved, int32_t initiallySignalled);
+[[nodiscard]] MgErr ThEventCreate(ThEvent* event, int32_t reserved, bool initiallySignalled);
 void ThEventDestroy(ThEvent event);
 int32_t ThEventSignal(ThEvent event);  // 1 when somebody was waiting
 int32_t ThEventReset(ThEvent event);   // 1 when it was set

@@ -132,7 +132,7 @@ static MgErr ResizeWithHeader(UHandle array, uint32_t end, uint32_t size)
     return kNoErr;
 }
 
-MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, int32_t keep)
+MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, Bool32 keep)
 {
     if (!Fits(count, eltSize))
         return kMemErr;
@@ -206,7 +206,7 @@ MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, UHa
     return err;
 }
 
-MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, int32_t keep)
+MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep)
 {
     return SetArraySizeFromTDR(map->GetTME(index).GetTD(), dimensions, array, count, keep);
 }

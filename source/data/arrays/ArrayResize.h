@@ -19,7 +19,7 @@ inline MgErr LStrHandleResize(LStrHandle* string, int32_t length);
 MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle sizesOf);
 MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, UHandle a, UHandle b);
 // The sizes of the dimensions are the caller's. Keep: a block for no elements. Without a header, blocks have no room to spare.
-MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, int32_t keep);
+MgErr FlatHandleResize(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32_t count, Bool32 keep);
 uint32_t RoundUpArrayEltNum(uint32_t count, int32_t eltSize);
 
 // Numbers by their type code, with or without its attribute. The sizes are the caller's; no block is ever disposed of.
@@ -27,7 +27,7 @@ MgErr NumericArrayResize(TDTypeCode typeCode, int32_t dimensions, UHandle* array
 
 // Elements of any type, by the entry of a type map: those cut off are released, new ones get their default value where
 // zeros are none. The first two leave the sizes to the caller.
-MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, int32_t keep);
+MgErr SetArraySizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count, Bool32 keep);
 MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, uint32_t count);
 MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, UHandle sizesOf);
 MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, UHandle sizeOf);

@@ -77,7 +77,7 @@ static MgErr StoreDiagram(const TDR& td, uint32_t version, Int16Array*** diagram
     return kNoErr;
 }
 
-MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, int32_t removeTypedefs)
+MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs)
 {
     return CodeOf([&] {
         TDR type = td;
@@ -163,7 +163,7 @@ TDVintage ClassifyOldTD(const void* record, uint32_t length) { return Classify(F
 
 static constexpr uint32_t kVersion4 = 0x04008000;
 
-static MgErr ReadOldType(const Int16Array& array, int32_t toVersion4, TDR* td)
+static MgErr ReadOldType(const Int16Array& array, bool toVersion4, TDR* td)
 {
     const uint32_t size = std::min(uint32_t(array.count), kMaxFlatSize) * 2;
     const TDVintage vintage = ClassifyOldTD(array.words, size);
@@ -175,7 +175,7 @@ static MgErr ReadOldType(const Int16Array& array, int32_t toVersion4, TDR* td)
     return *td ? kNoErr : kArgErr;
 }
 
-static MgErr ConvertDatum(const TDR& td, LStrHandle data, LStrHandle* newData, const JQContext* context, int32_t toVersion4)
+static MgErr ConvertDatum(const TDR& td, LStrHandle data, LStrHandle* newData, const JQContext* context, bool toVersion4)
 {
     const uint32_t from = toVersion4 ? kFlatDataVersion : kOldFlatDataVersion, to = toVersion4 ? kOldFlatDataVersion : kFlatDataVersion;
     TempDatum datum;
@@ -184,7 +184,7 @@ static MgErr ConvertDatum(const TDR& td, LStrHandle data, LStrHandle* newData, c
     return FlattenInLStrCore(newData, td, datum.GetData(), to, 0, GetNonSwappingEndianizer());
 }
 
-static MgErr StoreOldType(const TDR& td, Int16Array*** newType, int32_t toVersion4)
+static MgErr StoreOldType(const TDR& td, Int16Array*** newType, bool toVersion4)
 {
     if (!toVersion4)
         return StoreDiagram(td, kDiagramTypeVersion, newType);
@@ -194,7 +194,7 @@ static MgErr StoreOldType(const TDR& td, Int16Array*** newType, int32_t toVersio
 }
 
 MgErr ConvertOldFlatData(Int16Array** type, Int16Array*** newType, LStrHandle data, LStrHandle* newData, const JQContext* context,
-                         int32_t toVersion4)
+                         bool toVersion4)
 {
     return CodeOf([&]() -> MgErr {
         const bool hasType = type && (*type)->count > 0;

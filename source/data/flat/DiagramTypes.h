@@ -16,7 +16,7 @@ constexpr uint32_t kDiagramTypeVersion = 0x07008000;
 [[nodiscard]] MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context);
 // Into an array of exactly its size, which is made if there is none. Views of strings and arrays become strings and arrays.
 // kArgErr: no type, or one that has no flat form or too long a one.
-[[nodiscard]] MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, int32_t removeTypedefs);
+[[nodiscard]] MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs);
 
 // Which version an array is of. Strings got a size, and booleans one byte.
 enum TDVintage : int32_t {
@@ -31,4 +31,4 @@ TDVintage ClassifyOldTD(const void* record, uint32_t length);
 // A type and, if wanted, a datum of it, between what clients of version 4 know and this version. Either output may be
 // null. kArgErr: no type for the data, or something damaged; both outputs are as they were.
 [[nodiscard]] MgErr ConvertOldFlatData(Int16Array** type, Int16Array*** newType, LStrHandle data, LStrHandle* newData, const JQContext* context,
-                                       int32_t toVersion4);
+                                       bool toVersion4);

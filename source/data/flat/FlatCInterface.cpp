@@ -157,7 +157,7 @@ int16_t* NthTDPtr(int16_t* type, int32_t index)
     return reinterpret_cast<int16_t*>(const_cast<uint8_t*>(NthTD(FlatTD(type), index)));
 }
 
-MgErr TDStandardize(int16_t* type, int32_t toStandard)
+MgErr TDStandardize(int16_t* type, Bool32 toStandard)
 {
     return type ? TDStandardize(reinterpret_cast<uint8_t*>(type), FlatTD(type).Size(), toStandard) : kArgErr;
 }

@@ -43,7 +43,7 @@ public:
                              int32_t* length) = 0;
 
     virtual MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context) = 0;
-    virtual MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, int32_t removeTypedefs) = 0;
+    virtual MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs) = 0;
 
     virtual void DeferGarbageCollectDictionariesOnKQDispose(bool defer) = 0;
     virtual void GarbageCollectDictionariesOnKQDispose() = 0;

@@ -94,7 +94,7 @@ public:
     {
         return ::GetTypeDescFromDiagram(diagram, td, context);
     }
-    MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, int32_t removeTypedefs) override
+    MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs) override
     {
         return ::GetTypeDescForDiagram(td, diagram, removeTypedefs);
     }

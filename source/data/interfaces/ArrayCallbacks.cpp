@@ -246,7 +246,7 @@ MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* sp
 
 // Data of any type
 
-MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, int32_t resizable)
+MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, Bool32 resizable)
 {
     return map && object ? JQDataInterfaceFactory(map->GetTME(index).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
 }

@@ -13,9 +13,9 @@ MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltS
                                int32_t count);
 
 // Copies; what was in the destination is released. The first argument says nothing.
-MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot);
-MgErr CopyArrayInterfaceToHandle(int32_t, IJQData* source, UHandle* array);
-MgErr CopyArrayHandleToInterface(int32_t, UHandle source, IJQArray** slot);
+MgErr CopyArrayInterfaceToInterface(int32_t unused, IJQData* source, IJQData** slot);
+MgErr CopyArrayInterfaceToHandle(int32_t unused, IJQData* source, UHandle* array);
+MgErr CopyArrayHandleToInterface(int32_t unused, UHandle source, IJQArray** slot);
 
 // The sizes of another array of as many dimensions.
 MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf);
@@ -26,7 +26,7 @@ MgErr GetArrayInterfaceDimSize(IJQArray* array, uint32_t dimensions, uint32_t* f
 MgErr GetArraySpecifier(IJQArray* array, uint32_t dimensions, ArraySpecifier* specifier);
 
 // The object works in the datum, whose type is the map's entry. Resizable: 1.
-MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, int32_t resizable);
+MgErr ConvertJQDataToInterface(const DSTM* map, int32_t index, void* datum, IJQData** object, Bool32 resizable);
 // Stores the object's datum, or a copy where others have it too, and ends the caller's reference. Clusters stay as they are: their
 // objects work in the data space itself.
 MgErr ConvertInterfaceToJQData(IJQData* object, void* datum);

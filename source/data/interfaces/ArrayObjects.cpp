@@ -217,7 +217,7 @@ public:
             std::fill_n(specifier->dimensions, elements.numDims, StridedDimension{0, elements.element->DataSizeCore(nullptr)});
         return kNoErr;
     }
-    MgErr GetElement(uint32_t* indices, int32_t makeCopy, IJQData** element) override
+    MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) override
     {
         if (!indices || !element)
             return kArgErr;
@@ -407,8 +407,8 @@ static IJQData* NewReference(IJQTypeDescriptor* typeDesc, const TDR& type, void*
     return new CJQArray<UHandle*>(typeDesc, ArrayStorageTD(type), data, false, resizable);
 }
 
-MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
-                                     int32_t resizable, IJQData** object)
+MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
+                                     bool resizable, IJQData** object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;

@@ -5,8 +5,8 @@
 
 // Data: the slot of the array's handle, or the record of a view. An object that neither copies nor owns works there.
 // Resizable: else Clear does nothing, and Resize and Reshape are kFailureErr, as for all views. A copy of a view is an array.
-[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
-                                                   int32_t resizable, IJQData** object);
+[[nodiscard]] MgErr JQUHandleArrayInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
+                                                   bool resizable, IJQData** object);
 
 // The type of the block behind an array object, as long as that lives. Null: a view, or an object from outside.
 TDR* FindArrayStorage(IUnknown* array);

@@ -23,7 +23,7 @@ public:
     }
 
     // Without a copy, the caller shares the object that this one keeps for the field.
-    MgErr GetElement(uint32_t index, int32_t makeCopy, IJQData** element) override
+    MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) override
     {
         if (!element)
             return kArgErr;
@@ -128,7 +128,7 @@ private:
 };
 }
 
-MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData, IJQData** object)
+MgErr JQClusterInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData, IJQData** object)
 {
     if (!object || !typeDesc)
         return kArgErr;

@@ -38,7 +38,7 @@ static bool IsSameDatum(const TDR& type, void* a, void* b)
     return IsEqualData(type, a, b);
 }
 
-static MgErr CompareObjects(IJQData* object, IJQData* other, int32_t* equal)
+static MgErr CompareObjects(IJQData* object, IJQData* other, Bool32* equal)
 {
     IJQTypeDescriptor *type, *otherType;
     if (const MgErr err = other->GetType(&otherType))
@@ -61,7 +61,7 @@ static MgErr CompareObjects(IJQData* object, IJQData* other, int32_t* equal)
     return kNoErr;
 }
 
-MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal)
+MgErr DataObjectEquals(IJQData* object, IJQData* other, Bool32* equal)
 {
     if (!other || !equal)
         return kArgErr;
@@ -69,7 +69,7 @@ MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal)
     return CodeOf([=] { return CompareObjects(object, other, equal); });
 }
 
-MgErr ObjectOfPart(const TDR& type, void* datum, int32_t makeCopy, IJQData** object)
+MgErr ObjectOfPart(const TDR& type, void* datum, bool makeCopy, IJQData** object)
 {
     if (!type.IsArrayInterface())
         return JQDataInterfaceFactory(type, datum, makeCopy ? kCopyDatum : kReferToDatum, true, object);

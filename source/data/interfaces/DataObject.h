@@ -5,9 +5,9 @@
 #include "data/interfaces/JQDataInterface.h"
 #include <type_traits>
 
-MgErr DataObjectEquals(IJQData* object, IJQData* other, int32_t* equal);
+MgErr DataObjectEquals(IJQData* object, IJQData* other, Bool32* equal);
 // An object of an element or a field. Where an array interface is, that is the object which is there.
-[[nodiscard]] MgErr ObjectOfPart(const TDR& type, void* datum, int32_t makeCopy, IJQData** object);
+[[nodiscard]] MgErr ObjectOfPart(const TDR& type, void* datum, bool makeCopy, IJQData** object);
 // Puts a copy of the value where a datum of that type is, which is released. kArgErr: the value is of another type.
 [[nodiscard]] MgErr StoreValue(const TDR& type, void* datum, IJQData* value);
 // Whether the object disposes of its datum, which may then be taken out of it. Nobody knows of objects from outside.
@@ -39,7 +39,7 @@ public:
         *type = m_typeDesc;
         return kNoErr;
     }
-    MgErr Equals(IJQData* other, int32_t* equal) override { return DataObjectEquals(this, other, equal); }
+    MgErr Equals(IJQData* other, Bool32* equal) override { return DataObjectEquals(this, other, equal); }
     MgErr Copy(IJQData** copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
 
     MgErr SetInternalDataPtr(void*) override

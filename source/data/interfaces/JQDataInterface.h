@@ -5,6 +5,7 @@
 // Release ends an object. All operations but QueryInterface answer an MgErr unless a line says otherwise, and none throws.
 // Counts change atomically; whoever shares the data behind an object has to take turns.
 #pragma once
+#include "types/core/descriptors/TDCompare.h"
 #include "types/kinds/containers/JQDataInterfaceBase.h"
 
 class TDR;
@@ -17,7 +18,7 @@ using ArraySpecifier = SubArray;
 class IJQData : public IUnknown {
 public:
     virtual MgErr GetType(IJQTypeDescriptor** type) = 0;       // with a reference for the caller
-    virtual MgErr Equals(IJQData* other, int32_t* equal) = 0;  // type and value
+    virtual MgErr Equals(IJQData* other, Bool32* equal) = 0;   // type and value
     virtual MgErr Copy(IJQData** copy) = 0;                    // with a datum of its own
 
 protected:
@@ -37,7 +38,7 @@ public:
     virtual void Clear() = 0;
     virtual MgErr GetArraySpecifier(ArraySpecifier* specifier) = 0;
     // Unless it is a copy, the element object works in the array, and must not outlive a change of the array's size.
-    virtual MgErr GetElement(uint32_t* indices, int32_t makeCopy, IJQData** element) = 0;
+    virtual MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) = 0;
     virtual MgErr SetElement(uint32_t* indices, IJQData* value) = 0;
     virtual MgErr Resize(uint32_t* sizes) = 0;                        // elements keep their indices
     virtual MgErr Reshape(uint32_t* sizes) = 0;                       // elements keep their order
@@ -49,7 +50,7 @@ protected:
 
 class IJQCluster : public IJQData {
 public:
-    virtual MgErr GetElement(uint32_t index, int32_t makeCopy, IJQData** element) = 0;
+    virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) = 0;
     virtual MgErr SetElement(uint32_t index, IJQData* value) = 0;
     virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
     virtual MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
@@ -130,7 +131,7 @@ JQ_NUMERIC_KINDS(JQ_DECLARE_NUMBER)
 class IJQTypeDescriptor : public IUnknown {
 public:
     virtual MgErr Compare(IJQTypeDescriptor* other, int32_t* result) = 0;
-    virtual MgErr CompareWithOptions(IJQTypeDescriptor* other, int32_t options, int32_t* result) = 0;
+    virtual MgErr CompareWithOptions(IJQTypeDescriptor* other, CmpFlags options, int32_t* result) = 0;
     virtual MgErr GetTypeCode(int16_t* code) = 0;
     virtual MgErr GetInternalJQTypeDescriptor(void** type) = 0;  // the address of a TDR, the object's own
 

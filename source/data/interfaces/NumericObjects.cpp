@@ -44,7 +44,7 @@ private:
 using MakeProc = IJQData* (*)(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy);
 
 template <class I, const _GUID& kInterfaceId, const _GUID& kClassId>
-static IJQData* Make(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy)
+static IJQData* Make(IJQTypeDescriptor* typeDesc, void* data, Bool32 makeCopy)
 {
     using V = typename I::Value;
     if (makeCopy)
@@ -52,7 +52,7 @@ static IJQData* Make(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy)
     return new CJQNumeric<I, kInterfaceId, kClassId, V*>(typeDesc, data);
 }
 
-static MgErr Make(MakeProc make, IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, IJQData** object)
+static MgErr Make(MakeProc make, IJQTypeDescriptor* typeDesc, void* data, Bool32 makeCopy, IJQData** object)
 {
     return CodeOf([=] { *object = make(typeDesc, data, makeCopy); });
 }
@@ -69,7 +69,7 @@ static MakeProc MakerOf(int16_t typeCode)
     return kTCInt8 <= plain && plain <= kTCComplexExt ? kMakers[plain - 1] : nullptr;
 }
 
-MgErr JQNumericInterfaceFactory(int16_t typeCode, IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, IJQData** object)
+MgErr JQNumericInterfaceFactory(int16_t typeCode, IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, IJQData** object)
 {
     if (!object || !typeDesc || (makeCopy && !data))
         return kArgErr;
@@ -79,7 +79,7 @@ MgErr JQNumericInterfaceFactory(int16_t typeCode, IJQTypeDescriptor* typeDesc, v
     return kNotImplementedErr;
 }
 
-MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, IJQData** object)
+MgErr JQBooleanInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, IJQData** object)
 {
     if (!object || !typeDesc || (makeCopy && !data))
         return kArgErr;

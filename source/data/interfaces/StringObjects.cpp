@@ -280,7 +280,7 @@ static MgErr NewCopy(IJQTypeDescriptor* typeDesc, LStrHandle source, IJQData** o
     return err;
 }
 
-MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData, IJQData** object)
+MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData, IJQData** object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;

@@ -4,7 +4,7 @@
 #include "types/core/descriptors/TDR.h"
 
 // Data: the slot of the string's handle. An object that neither copies nor owns works in the slot.
-[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, int32_t makeCopy, int32_t interfaceOwnsData,
+[[nodiscard]] MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData,
                                              IJQData** object);
 [[nodiscard]] MgErr NewStringObject(const void* text, uint32_t length, IJQString** object);
 

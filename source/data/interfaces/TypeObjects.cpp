@@ -29,7 +29,7 @@ public:
     }
 
     MgErr Compare(IJQTypeDescriptor* other, int32_t* result) override { return CompareWithOptions(other, 0, result); }
-    MgErr CompareWithOptions(IJQTypeDescriptor* other, int32_t options, int32_t* result) override
+    MgErr CompareWithOptions(IJQTypeDescriptor* other, CmpFlags options, int32_t* result) override
     {
         if (!other || !result)
             return kArgErr;

@@ -209,7 +209,7 @@ int32_t Comparison::Compare(const TDR& type, const void* a, const void* b) const
     return 0;
 }
 
-int32_t CompareDataTDR(const TDR& type, const void* a, const void* b, int32_t crossContext, int32_t flat)
+int32_t CompareDataTDR(const TDR& type, const void* a, const void* b, Bool32 crossContext, Bool32 flat)
 {
     return Comparison{crossContext, flat}.Compare(type, a, b);
 }

@@ -28,7 +28,7 @@ int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, void* start, void* en
 
 MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, void* datum) { return TypeAt(map, index).ResetToDefaultData(datum); }
 
-MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* destination, int32_t options)
+MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* destination, CopyFlags options)
 {
     return TypeAt(map, index).CopyData(source, destination, Component<IRunningCode>::Get().GetContextOfRunningClump(), options);
 }
@@ -41,7 +41,7 @@ MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination)
 // Flattened strings
 
 MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, const void* datum, uint32_t version, int32_t typeFlags,
-                        UHandle* type, int32_t includeSizes, int16_t order)
+                        UHandle* type, Bool32 includeSizes, int16_t order)
 {
     const TDR& datumTD = TypeAt(map, index);
     const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, typeFlags) ? kXMLUnreadableErr : kNoErr;
@@ -51,7 +51,7 @@ MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, cons
 }
 
 MgErr UnFlattenFromLStrDSTM(LStrHandle string, const DSTM* map, int32_t index, void* datum, int32_t options, Gexon* caller,
-                            int32_t sizesIncluded, int32_t order, void* remaining, int32_t asView)
+                            Bool32 sizesIncluded, int32_t order, void* remaining, Bool32 asView)
 {
     return UnFlattenFromLStr(string, TypeAt(map, index), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),
@@ -103,7 +103,7 @@ static int64_t UsedBytes(UHandle source, int32_t headerSize, int32_t dimensions,
 }
 
 MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerSize, UHandle source, UHandle* destination, int32_t dimensions, int32_t eltSize,
-                            int32_t allocate)
+                            Bool32 allocate)
 {
     if (!destination)
         return kArgErr;

@@ -11,14 +11,14 @@ MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum);  //
 int32_t DeflateDataDSTM(const DSTM* map, int32_t index, void* start, void* end);
 int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, void* start, void* end);
 MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, void* datum);
-MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* destination, int32_t options);
+MgErr CopyDataDSTM(const DSTM* map, int32_t index, const void* source, void* destination, CopyFlags options);
 
 // See FlatString.h. Type becomes the descriptor as diagrams have it, unless null; kXMLUnreadableErr: it could not, but the string is
 // complete. Order is what EndianizerFromSelector knows.
 MgErr FlattenInLStrDSTM(LStrHandle* string, const DSTM* map, int32_t index, const void* datum, uint32_t version, int32_t typeFlags,
-                        UHandle* type, int32_t includeSizes, int16_t order);
+                        UHandle* type, Bool32 includeSizes, int16_t order);
 MgErr UnFlattenFromLStrDSTM(LStrHandle string, const DSTM* map, int32_t index, void* datum, int32_t options, Gexon* caller,
-                            int32_t sizesIncluded, int32_t order, void* remaining, int32_t asView);
+                            Bool32 sizesIncluded, int32_t order, void* remaining, Bool32 asView);
 MgErr FlattenJQXMLDSTM(LStrHandle* text, const DSTM* map, int32_t index, const void* datum);
 // The template is a variant's datum, whose type the text then has; null: variants can't be read.
 MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, void* datum, const void* variantTemplate, Gexon* caller);
@@ -26,7 +26,7 @@ MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, void* 
 // An array without handles in its elements, into a block that was made once and never grows. kArgErr: it is larger than
 // capacity. With allocate, a missing destination is made.
 MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerSize, UHandle source, UHandle* destination, int32_t dimensions, int32_t eltSize,
-                            int32_t allocate);
+                            Bool32 allocate);
 
 extern "C" {  // external code calls these by name
 MgErr CopyDataTDRPtr(const TDR* type, const void* source, void* destination);

@@ -19,7 +19,7 @@ static FXP WholeNumber(const FXP& value, bool isSigned)
     return FXP::ConvertFormat(value, length, length, isSigned, kSaturate, kRoundHalfEven);
 }
 
-static std::string FixedPointToText(const FXP& value, int16_t kCode, char decimalPoint)
+static std::string FixedPointToText(const FXP& value, KCode kCode, char decimalPoint)
 {
     const auto [kind, digits] = SplitKCode(kCode);
     switch (kind) {
@@ -45,7 +45,7 @@ static std::string FixedPointToText(const FXP& value, int16_t kCode, char decima
     }
 }
 
-std::string TDToText(const TDRNumeric& td, const void* value, int16_t kCode, uint8_t decimalPoint)
+std::string TDToText(const TDRNumeric& td, const void* value, KCode kCode, uint8_t decimalPoint)
 {
     if (td.IsFixedPoint())
         return FixedPointToText(TDRFixedPoint(td).Imp()->Value(value), kCode, char(decimalPoint));
@@ -53,7 +53,7 @@ std::string TDToText(const TDRNumeric& td, const void* value, int16_t kCode, uin
     return {text, size_t(TDToText(td, value, kCode, text, sizeof text, decimalPoint))};
 }
 
-int32_t TDToText(const TDRNumeric& td, const void* value, int16_t kCode, char* text, int32_t size, uint8_t decimalPoint)
+int32_t TDToText(const TDRNumeric& td, const void* value, KCode kCode, char* text, int32_t size, uint8_t decimalPoint)
 {
     if (!td.IsFixedPoint())
         return NumToTextEx(value, NumType(PlainTypeCode(td.GetTypeCode())), &kCode, text, size, decimalPoint);
@@ -67,7 +67,7 @@ int32_t TDToText(const TDRNumeric& td, const void* value, int16_t kCode, char* t
 }
 
 // The number at the start of the text. Used counts its characters.
-static FXP ScanFixedPoint(std::string text, const FXP& format, int16_t kCode, char decimalPoint, size_t* used)
+static FXP ScanFixedPoint(std::string text, const FXP& format, KCode kCode, char decimalPoint, size_t* used)
 {
     *used = 0;
     switch (const int32_t kind = KCodeClass(kCode)) {
@@ -89,7 +89,7 @@ static FXP ScanFixedPoint(std::string text, const FXP& format, int16_t kCode, ch
     }
 }
 
-bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, int16_t kCode, uint8_t decimalPoint, const uint8_t** end)
+bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, KCode kCode, uint8_t decimalPoint, const uint8_t** end)
 {
     if (!td.IsFixedPoint()) {
         if (end)

@@ -55,7 +55,7 @@ const TDR& MDTClass::GetTDRArray() const
 }
 
 // What is to be kept has had a value, or it is all zero: waveforms in an array that has grown are.
-MgErr MDTClass::InflateDefMeasureData(void* datum, int32_t keep)
+MgErr MDTClass::InflateDefMeasureData(void* datum, Bool32 keep)
 {
     const TDRCluster cluster = GetMDTCluster();
     const auto* const bytes = static_cast<const uint8_t*>(datum);
@@ -97,9 +97,8 @@ static MgErr ConvertOldWaveform(const TDRCluster& from, const void* source, cons
 
 static bool HasStartTime(const MDTClass& kind) { return IsAnalogWaveformFlavor(kind.Flavor()) || kind.Flavor() == kDigitalWaveform; }
 
-static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClass& to, void* destination, int32_t flags)
+static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClass& to, void* destination, ConvertFlags flags)
 {
-    constexpr int32_t kConvert = 1, kConvertInner = 2;
     const TDRCluster sourceTD = from.GetMDTCluster(), destinationTD = to.GetMDTCluster();
     const bool fromDigital = from.Flavor() == kDigitalWaveform, toDigital = to.Flavor() == kDigitalWaveform;
     if (fromDigital != toDigital && (from.Flavor() == kDigitalTable || to.Flavor() == kDigitalTable)) {
@@ -108,14 +107,14 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
     }
     if ((from.Flavor() == kOldFloat64Waveform) != (to.Flavor() == kOldFloat64Waveform) && HasStartTime(from) && HasStartTime(to))
         return ConvertOldWaveform(sourceTD, source, destinationTD, destination);
-    if (flags & kConvert)
-        flags = (flags & ~kConvert) | kConvertInner;
+    if (flags & kConvertNoArraysOfMDT)
+        flags = (flags & ~kConvertNoArraysOfMDT) | kConvertNoArrays;
     if (!flags && from.Flavor() == to.Flavor())
         return sourceTD.CopyData(source, destination, nullptr, 0);
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
 }
 
-MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags)
+MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags)
 {
     if (sourceFlavor < 0 || destinationFlavor < 0)
         DBG_REPORT(kDWarnInternal, "Outdated CopyConvertMeasureData call");
@@ -154,7 +153,7 @@ static double LastSample(const void* dynamic)
 
 static TDR PlainTD(MeasureDataFlavor flavor) { return TDR(MakeDefault(TDTypeCode(-flavor))); }
 
-static MgErr StoreNumber(double value, void* destination, MeasureDataFlavor flavor, int32_t flags)
+static MgErr StoreNumber(double value, void* destination, MeasureDataFlavor flavor, ConvertFlags flags)
 {
     if (flavor == -kTCBoolean) {
         *static_cast<uint8_t*>(destination) = value >= 0.5;
@@ -197,7 +196,7 @@ static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destin
 
 static bool IsNumberFlavor(MeasureDataFlavor flavor) { return IsBasicNumericCode(-flavor) || flavor == -kTCBoolean; }
 
-MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags)
+MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags)
 {
     if (sourceFlavor == -kTCArray || destinationFlavor == -kTCArray)
         return Signal().GetTDRArray().CopyDataConvert(Signal().GetTDRArray(), source, destination, flags);
@@ -233,11 +232,11 @@ IMDTManagerForTDCore* GetMDTManager()
 {
     struct Manager final : IMDTManagerForTDCore {
         IMDTBase* ToMDT(MeasureDataFlavor flavor) override { return GetMDTClass(flavor); }
-        MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, int32_t flags) override
+        MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, ConvertFlags flags) override
         {
             return ::CopyConvertMeasureData(source, destination, from, to, flags);
         }
-        MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, int32_t flags) override
+        MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor from, MeasureDataFlavor to, ConvertFlags flags) override
         {
             return ::CopyConvertDynamicData(source, destination, from, to, flags);
         }

@@ -15,7 +15,7 @@ public:
     const TDR& GetTDRArray() const;               // with one dimension
     TDRCluster GetMDTCluster() const { return TDRMeasureData(GetTDR()).GetMDTElement(); }
 
-    MgErr InflateDefMeasureData(void* datum, int32_t keep) override;
+    MgErr InflateDefMeasureData(void* datum, Bool32 keep) override;
     bool IsDefaultMeasureData(const void* datum) const;
 
 private:
@@ -27,9 +27,9 @@ MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // null, reported, for a numbe
 int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
-MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags);
+MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags);
 // Between dynamic data and anything else. The flavor of plain data is their negated type code.
-MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags);
+MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags);
 
 // What measurement data and instances of classes are laid out as; other types as they are.
 TDR GetClusterForClustUDClassOrMeasData(const TDR& type);

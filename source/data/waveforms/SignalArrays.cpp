@@ -13,7 +13,7 @@ static const TDR& GetSignalTD()
 static uint32_t CountIn(UHandle array) { return array ? *reinterpret_cast<uint32_t*>(*array) : 0; }
 static uint8_t* SignalAt(UHandle array, uint32_t index) { return *array + GetSignalTD().AlignDatum(4) + index * GetSignalTD().DataSize(); }
 
-MgErr MergeSignalsRT(UHandle* from, UHandle* to, int32_t replace)
+MgErr MergeSignalsRT(UHandle* from, UHandle* to, Bool32 replace)
 {
     if (replace && *from == *to)
         return kNoErr;

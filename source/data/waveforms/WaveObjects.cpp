@@ -159,7 +159,7 @@ public:
     int32_t GetAttributeI32(const char* name, int32_t* value) override { return GetNumber(name, value, GetiL()); }
     int32_t SetAttributeF64(const char* name, double value) override { return MgErrToHResult(SetAttribute(name, &value, GetfD())); }
     int32_t GetAttributeF64(const char* name, double* value) override { return GetNumber(name, value, GetfD()); }
-    int32_t SetAttributeBool(const char* name, int32_t value) override
+    int32_t SetAttributeBool(const char* name, Bool32 value) override
     {
         const uint8_t truth = value != 0;
         return MgErrToHResult(SetAttribute(name, &truth, GetBoolTD()));
@@ -468,7 +468,7 @@ WaveObjectData DataOfWaveObject(IUnknown* object)
 IWaveform* ViewWaveform(const TDR& type, void* datum) { return new (std::nothrow) Waveform(type, datum, Waveform::kView); }
 ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datum) { return new (std::nothrow) OneWaveform(waveformTD, datum, OneWaveform::kView); }
 
-static MgErr MakeWaveObject(IUnknown** object, MeasureDataFlavor flavor, int32_t isArray)
+static MgErr MakeWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray)
 {
     const MDTClass* const kind = GetMDTClass(flavor);
     if (!kind)
@@ -492,7 +492,7 @@ static MgErr MakeWaveObject(IUnknown** object, MeasureDataFlavor flavor, int32_t
     return err;
 }
 
-int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, int32_t isArray)
+int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray)
 {
     *object = nullptr;
     return MgErrToHResult(CodeOf([=] { return MakeWaveObject(object, flavor, isArray); }));

@@ -74,7 +74,7 @@ public:
     virtual int32_t GetAttributeI32(const char* name, int32_t* value) = 0;
     virtual int32_t SetAttributeF64(const char* name, double value) = 0;
     virtual int32_t GetAttributeF64(const char* name, double* value) = 0;
-    virtual int32_t SetAttributeBool(const char* name, int32_t value) = 0;
+    virtual int32_t SetAttributeBool(const char* name, Bool32 value) = 0;
     virtual int32_t GetAttributeBool(const char* name, int32_t* value) = 0;
     virtual int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t flags) = 0;
     virtual int32_t AccessSamples_v2(WDAccessModes mode, WDBuffer_v2* buffer) = 0;
@@ -114,7 +114,7 @@ protected:
 };
 
 // New ones with data of their own, of that flavor: an IWaveform or an IWaves.
-int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, int32_t isArray);
+int32_t NewWaveObject(IUnknown** object, MeasureDataFlavor flavor, bool isArray);
 // For data that somebody else keeps; null: no memory. Of an array, the datum is its handle.
 IWaveform* ViewWaveform(const TDR& type, void* datum);
 ISomeWaves* ViewAsWaves(const TDR& waveformTD, void* datum);

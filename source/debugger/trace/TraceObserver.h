@@ -33,12 +33,12 @@ public:
     void ResumeProfiling(QElement* clump) override;
 
     void EnqueuedElement(QElement*) override {}
-    void SuspendElement(int32_t) override {}
-    void PrepareToSuspendElement(QElement*, int32_t*) override {}
-    void ErrorIO(DSHeader*, int32_t, int32_t) override {}
+    void SuspendElement(int32_t token) override {}
+    void PrepareToSuspendElement(QElement*, int32_t* token) override {}
+    void ErrorIO(DSHeader*, int32_t code, int32_t extra) override {}
     void TraceGo(QElement*, DSHeader*) override {}
     void TraceFinish(QElement*, DSHeader*) override {}
-    void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t) override {}
+    void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t id) override {}
 
 private:
     Lock<"TraceObserver"> m_lock;  // of attaching

@@ -26,7 +26,7 @@ void UninitTraceTool()
     UninitTracedSpaces();
 }
 
-void TraceToolConfigure(int32_t units, int32_t threads, int32_t* bufferSize)
+void TraceToolConfigure(Bool32 units, Bool32 threads, int32_t* bufferSize)
 {
     EventLoggingConfigure(gKQTracingEnabled, units, threads, bufferSize);
     // The observer hears when a data space goes: it is there for as long as any has a number.
@@ -39,7 +39,7 @@ void TraceToolConfigure(int32_t units, int32_t threads, int32_t* bufferSize)
     }
 }
 
-void TraceToolEnableLogging(int32_t on)
+void TraceToolEnableLogging(Bool32 on)
 {
     constexpr uint32_t kTraceStops = 3;
     if (std::exchange(gIsLogging, on != 0) == (on != 0))
@@ -57,7 +57,7 @@ void TraceToolEnableLogging(int32_t on)
     EventLoggingEnable(false);
 }
 
-void TraceToolEnableDetailedLogging(int32_t on)
+void TraceToolEnableDetailedLogging(Bool32 on)
 {
     MemSetMutexAccessProc(on ? TraceToolLogMemMutexAccess : nullptr);
     if (on)
@@ -66,7 +66,7 @@ void TraceToolEnableDetailedLogging(int32_t on)
         EventLoggingSetFlags(0x100000, 2);
 }
 
-void TraceToolLogMemMutexAccess(int32_t isHeld)
+void TraceToolLogMemMutexAccess(Bool32 isHeld)
 {
     constexpr uint32_t kAsksForMemory = 514, kHasMemory = 516;
     EventLoggingLogUserEvent(isHeld ? kHasMemory : kAsksForMemory, 0);

@@ -132,7 +132,7 @@ static inline bool IsPlainCall(const DSHeader* header, const QElement* caller, S
            caller->state == kQEIdle && caller->isBeingStopped != 1 && RunsOnSystemOf(header, runner) && !header->fpHeapStatus && !runner->profiling;
 }
 
-DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass) noexcept
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 copyInputs, SubKQCallClass callClass) noexcept
 {
     if (!IsPlainCall(header, caller, callClass)) [[unlikely]]
         return AcquireSlowly(header, caller, copyInputs, callClass);

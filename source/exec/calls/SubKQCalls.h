@@ -22,7 +22,7 @@ extern const SubKQCallProcs gSubKQCallProcs[kCallOther];  // by SubKQCallClass
 extern "C" {
 
 // The same by the class that the caller was compiled for. Another class gives 0.
-DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs, SubKQCallClass callClass) noexcept;
+DSHeader* AcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 copyInputs, SubKQCallClass callClass) noexcept;
 int32_t ReleaseDSStaticProc(DSHeader* header, QElement* caller, SubKQCallClass callClass);
 
 // Calls in which the unit's own clump runs it for the caller. 1, or the header of the clone to run: the calling thread's

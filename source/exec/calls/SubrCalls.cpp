@@ -65,7 +65,7 @@ DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* c
     return EnterSubroutine(header, caller);
 }
 
-DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t copyInputs)
+DSHeader* SerialSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32 copyInputs)
 {
     return IsStopped(BeginTurn(caller), caller) ? Refuse(caller) : TakeSubroutine(header, caller, copyInputs);
 }

@@ -8,7 +8,7 @@
 #include "types/kinds/containers/TDArray.h"
 #include "types/kinds/measurement/TDMeasureData.h"
 
-MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_t init)
+MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, Bool32 init)
 {
     StripChart* const chart = ChartAt(header, offset);
     if (!chart)
@@ -59,7 +59,7 @@ MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, 
 }
 
 MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32_t, int32_t offset, const DSTM* typeMap, int32_t tmi,
-                                   int32_t isOneLine, Gexon* unit, int32_t element, int32_t index)
+                                   Bool32 isOneLine, Gexon* unit, int32_t element, int32_t index)
 {
     TDR type = typeMap ? typeMap->GetTME(tmi).GetTD() : TDR();
     if (type.IsExpressDynamic())

@@ -9,7 +9,7 @@ class DSTM;
 extern "C" {
 
 // Before and after all others.
-MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, int32_t init);
+MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, Bool32 init);
 
 // Each tells by unit, element and index which chart is meant, for whoever shows it. Uid: its object in the panel; 0: none.
 MgErr WriteVectStripChartHistoryDataUID(DSHeader* header, const void* points, int32_t count, int32_t chart, int32_t uid, Gexon* unit,
@@ -18,6 +18,6 @@ MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, 
                                        int32_t tmi, Gexon* unit, int32_t element, int32_t index);
 // Whole lines, see ChartLines. Without a type map the points are plain bytes.
 MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32_t count, int32_t chart, const DSTM* typeMap, int32_t tmi,
-                                   int32_t isOneLine, Gexon* unit, int32_t element, int32_t index);
+                                   Bool32 isOneLine, Gexon* unit, int32_t element, int32_t index);
 
 }

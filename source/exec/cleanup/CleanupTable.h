@@ -57,7 +57,7 @@ public:
     virtual void Unregister(uint32_t token) = 0;
     virtual bool Report(DataSpace*, CleanupProc proc, uint32_t token, void* argument, uint32_t go, Gexon* heldUnit,
                         const char* label, bool first) = 0;              // whether it did
-    virtual void Summary(int32_t reported, int32_t matching, int32_t all) = 0;
+    virtual void Summary(int32_t reported, int32_t matching, Bool32 all) = 0;
     virtual void Finish() = 0;
 
 protected:

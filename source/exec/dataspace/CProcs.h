@@ -35,9 +35,9 @@ int32_t NormalKQErrorStopProc(DSHeader* header, int32_t node, MgErr error, Gexon
 MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier = nullptr);
 
 // Values of panel elements: the unit's, the panel's (operate values), and the defaults. Modes are those of DCOTransfer.h.
-MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault);
-MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault);
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, int32_t convert);
+MgErr NormalKQSetAllDfltsProc(DSHeader* header, Bool32 toDefault);
+MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, Bool32 toDefault);
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, Bool32 convert);
 MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, void* destination, TransferMode mode);
 MgErr NormalKQCopyOutIndicators(DSHeader* header);                 // after a run
 bool IsOwnParent(const FPDCOInfoTableEntry* element);              // it shares no connector slot with another

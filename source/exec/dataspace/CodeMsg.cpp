@@ -302,7 +302,7 @@ int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value)
 
 MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value) { return CallGoodProc(dataSpace, kProcSetAllDefaults, value); }
 
-MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, int32_t toDefault)
+MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault)
 {
     return CallGoodProc(dataSpace, kProcDefault, element, toDefault);
 }

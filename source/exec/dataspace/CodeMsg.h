@@ -51,7 +51,7 @@ void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* un
 // Values of panel elements. The mode is that of transfer values (see DCOTransfer.h).
 int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value);
 [[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value);
-[[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, int32_t toDefault);
+[[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault);
 [[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source);
 [[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode);
 int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c);

@@ -3,7 +3,7 @@
 #include "exec/systems/ExecQ.h"
 #include <new>
 
-static MgErr MakeWaitingPlace(KQEntryRec* entry, int32_t isSubroutine)
+static MgErr MakeWaitingPlace(KQEntryRec* entry, bool isSubroutine)
 {
     if (!isSubroutine)
         return CreateExecQ(&entry->waitQueue, kExecQLevels);
@@ -11,7 +11,7 @@ static MgErr MakeWaitingPlace(KQEntryRec* entry, int32_t isSubroutine)
     return entry->busy ? kNoErr : kMemErr;
 }
 
-MgErr InitKQEntryRec(KQEntryRec* entry, bool withMessageLock, int32_t isSubroutine)
+MgErr InitKQEntryRec(KQEntryRec* entry, bool withMessageLock, bool isSubroutine)
 {
     *entry = {};
     entry->tag = kKQEntryRecTag;

@@ -27,6 +27,6 @@ struct KQEntryRec {
 static_assert(sizeof(KQEntryRec) == 88);
 
 // Anything but kNoErr leaves an empty record. Nobody else knows the record yet, or any more.
-[[nodiscard]] MgErr InitKQEntryRec(KQEntryRec* entry, bool withMessageLock, int32_t isSubroutine);
+[[nodiscard]] MgErr InitKQEntryRec(KQEntryRec* entry, bool withMessageLock, bool isSubroutine);
 void DisposeKQEntryRec(KQEntryRec* entry);  // an empty one too
 #endif

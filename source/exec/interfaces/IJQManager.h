@@ -33,7 +33,7 @@ public:
     UnitWait& operator=(const UnitWait&) = delete;
 
     // Between two looks, whether they have ended. After a second this loop stands in for the outermost one: they may wait for who needs that.
-    void Pump(int32_t handleOS) const
+    void Pump(Bool32 handleOS) const
     {
         constexpr uint32_t kLong = 1000;
         ThMsgPump(handleOS);

@@ -22,7 +22,7 @@ public:
     virtual void FPDCOOpFlagsSetPrivate(int32_t element, uint32_t set, uint32_t clear) = 0;
     virtual void OpValueUpdatePrivate(int32_t element, int32_t value) = 0;
     virtual void UpdateRunningStatePrivate() = 0;
-    virtual void SetDefaultValPrivate(int32_t element, int32_t direction) = 0;
+    virtual void SetDefaultValPrivate(int32_t element, Bool32 toDefault) = 0;
     virtual void KQIsReservedPrivate(bool running, KQExecState oldState) = 0;
     virtual void KQIsReservedClearPrivate() = 0;
     virtual void ResumePrivate() = 0;

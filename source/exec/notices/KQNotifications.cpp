@@ -18,7 +18,7 @@ void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, 
     Notify<KQExecStateReserved>(sender, unit, stateBefore, running);
 }
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender) { Notify<KQExecStateClearReserved>(sender, unit); }
-void Notify_KQExecStateIsFreeRun(Gexon* unit, int32_t on, uint32_t sender) { Notify<KQExecStateIsFreeRun>(sender, unit, on); }
+void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t sender) { Notify<KQExecStateIsFreeRun>(sender, unit, on); }
 void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender) { Notify<KQExecStateSetKQIdle>(sender, unit, value); }
 void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender) { Notify<KQExecDSRunStateChanged>(sender, unit); }
 void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t sender)

@@ -38,7 +38,7 @@ struct KQExecStateClearReserved final : KQNotificationOf<KQExecStateClearReserve
     explicit KQExecStateClearReserved(Gexon* aUnit) : KQNotificationOf(aUnit) {}
 };
 struct KQExecStateIsFreeRun final : KQNotificationOf<KQExecStateIsFreeRun, 19> {
-    KQExecStateIsFreeRun(Gexon* aUnit, int32_t isOn) : KQNotificationOf(aUnit), on(isOn) {}
+    KQExecStateIsFreeRun(Gexon* aUnit, bool isOn) : KQNotificationOf(aUnit), on(isOn) {}
     int32_t on;
 };
 struct KQExecStateSetKQIdle final : KQNotificationOf<KQExecStateSetKQIdle, 20> {
@@ -61,10 +61,10 @@ struct DCOOperateValueChanged final : KQNotificationOf<struct DCOOperateValueCha
 void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t sender);
 void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t sender);
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender);
-void Notify_KQExecStateIsFreeRun(Gexon* unit, int32_t on, uint32_t sender);
+void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t sender);
 void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender);
 void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender);
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t sender);
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool hasEnded, uint32_t sender);
 void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sender);
 
 void ReportLeakedKQNotificationEvents();

@@ -48,7 +48,7 @@ MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane)
 
 // On the main thread the unit may need what only its outermost loop does, such as to open another unit. The call's own loop stands in for
 // that one.
-static MgErr RunCall(DSHeader* header, EContext* runner, int32_t keepPauseMark)
+static MgErr RunCall(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
 {
     const NestedCall standsInForRootLoop;
     const int32_t mark = TakePauseWord(runner, keepPauseMark);
@@ -60,7 +60,7 @@ static MgErr RunCall(DSHeader* header, EContext* runner, int32_t keepPauseMark)
     return ran ? kNoErr : kUnspecifiedErr;
 }
 
-MgErr CallKQEntryOnECTX(DSHeader* header, EContext* runner, int32_t keepPauseMark)
+MgErr CallKQEntryOnECTX(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
 {
     if (!header)
         return kUnspecifiedErr;

@@ -43,7 +43,7 @@ MgErr NormalKQLoadProc(DSHeader* header)
     return kNoErr;
 }
 
-MgErr NormalKQSetAllDfltsProc(DSHeader* header, int32_t toDefault)
+MgErr NormalKQSetAllDfltsProc(DSHeader* header, Bool32 toDefault)
 {
     MgErr first = kNoErr;
     if (!DSFPElements(header) || !ExecUnits().GetIsDSInSync(header->unit))
@@ -68,7 +68,7 @@ static MgErr ShowDefault(DSHeader* header, int32_t index)
     return kNoErr;
 }
 
-MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
+MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, Bool32 toDefault)
 {
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element)
@@ -90,7 +90,7 @@ MgErr NormalKQDCODfltProc(DSHeader* header, int32_t index, int32_t toDefault)
 
 // -- To the panel and back
 
-MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, int32_t convert)
+MgErr NormalKQDCOCopyToOpProc(DSHeader* header, int32_t index, void* source, TransferMode mode, Bool32 convert)
 {
     const FPDCOInfoTableEntry* const element = DSFPElement(header, index);
     if (!element)

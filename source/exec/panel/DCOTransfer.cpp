@@ -96,10 +96,10 @@ class TransferWrite {
 public:
     TransferWrite(const Transfer& transfer, TransferMode mode) : m_transfer(transfer), m_mode(mode) {}
 
-    MgErr Write(const void* source, int32_t convert);
+    MgErr Write(const void* source, bool convert);
 
 private:
-    MgErr WriteLocked(const void* source, int32_t convert);
+    MgErr WriteLocked(const void* source, bool convert);
     bool IsOldValue(const void* source) const;
     void Mark();
     void TellPanelActivity() const;
@@ -112,7 +112,7 @@ private:
 };
 
 // Nothing is told under the element's lock.
-MgErr TransferWrite::Write(const void* source, int32_t convert)
+MgErr TransferWrite::Write(const void* source, bool convert)
 {
     if (const MgErr err = WriteLocked(source, convert))
         return err;
@@ -128,7 +128,7 @@ MgErr TransferWrite::Write(const void* source, int32_t convert)
     return err;
 }
 
-MgErr TransferWrite::WriteLocked(const void* source, int32_t convert)
+MgErr TransferWrite::WriteLocked(const void* source, bool convert)
 {
     FPDCOStatus* const status = m_transfer.status;
     const StatusLock holder(status);
@@ -229,7 +229,7 @@ MgErr MakeEmpty(const FPDCOInfoTableEntry* element, UHandle handle, int32_t size
 }  // namespace
 
 MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, QElement* clump,
-                           GlobProfRec* record, int32_t convert)
+                           GlobProfRec* record, Bool32 convert)
 {
     const Transfer transfer(header, index);
     const bool forced = header->panelUpdateLatch || mode == kTransferPanel || mode == kTransferForced;

@@ -20,7 +20,7 @@ extern "C" {
 // the access to a global unit, for execution observers; both may be null.
 // Convert: the source is a view of such a value.
 MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, QElement* clump,
-                           GlobProfRec* record, int32_t convert);
+                           GlobProfRec* record, Bool32 convert);
 MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, QElement* clump, GlobProfRec* record);
 
 // For values without handles.

@@ -56,7 +56,7 @@ MgErr DefaultExecBehavior::CanDoRunCommand(IKQExecutionState* state)
     return kKQBadErr;
 }
 
-MgErr DefaultExecBehavior::DoRunCommand(IKQExecutionState* state, int32_t retrySuspended, int32_t flushAutoSaves)
+MgErr DefaultExecBehavior::DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves)
 {
     if (Server().DSHasKQRef(state->DataBlock()))
         return Server().KqroDoRunCommand(state->DataBlock());
@@ -182,7 +182,7 @@ MgErr DefaultExecBehavior::ResetTopLevelExecKQDS(IKQExecutionState* state, DataS
     return target ? ResetKQ(target, 0) : kNoErr;
 }
 
-MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, int32_t wait)
+MgErr DefaultExecBehavior::ResetKQ(DataSpace* dataSpace, Bool32 wait)
 {
     DSHeader* const header = dataSpace->Header();
     const KQExecState state = GetKQExecState(header);
@@ -282,7 +282,7 @@ static bool HasDataSpace(const Gexon* unit, const IKQExecutionState* state, cons
     return each;
 }
 
-void DefaultExecBehavior::Reset(DataSpace* dataSpace, int32_t wait)
+void DefaultExecBehavior::Reset(DataSpace* dataSpace, Bool32 wait)
 {
     Gexon* const unit = dataSpace->Header()->unit;
     const IKQExecutionState* const state = DSExecutionState(dataSpace->Header());

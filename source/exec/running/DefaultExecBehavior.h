@@ -4,23 +4,23 @@
 
 class DefaultExecBehavior : public TargetExecBehavior {
 public:
-    MgErr Initialize(JQContext* context, int32_t, int32_t) override { return m_context = context, kNoErr; }
+    MgErr Initialize(JQContext* context, int32_t unused, int32_t argument) override { return m_context = context, kNoErr; }
     MgErr Uninitialize() override { return kNoErr; }
-    MgErr DownloadApp(DownLoadableLinkObj*, int32_t, IjqContextDownloadNotify*) override { return kNoErr; }
+    MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) override { return kNoErr; }
 
     MgErr CanDoRunCommand(IKQExecutionState* state) override;
-    MgErr DoRunCommand(IKQExecutionState* state, int32_t retrySuspended, int32_t flushAutoSaves) override;
-    MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t) override;  // on and off; an idle unit also starts
-    MgErr DoResetCommand(IKQExecutionState* state, uint8_t) override;
+    MgErr DoRunCommand(IKQExecutionState* state, Bool32 retrySuspended, Bool32 flushAutoSaves) override;
+    MgErr DoFreeRunCommand(IKQExecutionState* state, int32_t unused) override;  // on and off; an idle unit also starts
+    MgErr DoResetCommand(IKQExecutionState* state, uint8_t unused) override;
     MgErr DoPauseCommand(IKQExecutionState* state) override;             // and on again
-    MgErr ForceCompile(Gexon* unit, int32_t force) override;
+    MgErr ForceCompile(Gexon* unit, int32_t unused) override;
     MgErr DoFPCloseCommand(Gexon*) override { return kNoErr; }
 
     MgErr Go(DataSpace* dataSpace) override;
     void Resume(IKQExecutionState* state) override;
     void Retry(IKQExecutionState* state) override;
-    void Reset(DataSpace* dataSpace, int32_t wait) override;
-    MgErr ResetKQ(DataSpace* dataSpace, int32_t wait) override;
+    void Reset(DataSpace* dataSpace, Bool32 wait) override;
+    MgErr ResetKQ(DataSpace* dataSpace, Bool32 wait) override;
     MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, DataSpace* dataSpace) override;
 
     JQTarget* GetJQTarget() override;

@@ -15,10 +15,10 @@
 static Shared<int32_t> gExecSlice = 2;
 static Shared<int32_t> gInExec;
 
-void SetExecSlice(int32_t important) { gExecSlice = important ? 1 : 2; }
+void SetExecSlice(bool important) { gExecSlice = important ? 1 : 2; }
 int32_t GetExecSlice() { return gExecSlice; }
 
-int32_t SetInExec(int32_t inExec) { return gInExec.Exchange(inExec); }
+int32_t SetInExec(bool inExec) { return gInExec.Exchange(inExec); }
 
 int32_t IsInExec()
 {
@@ -102,7 +102,7 @@ static bool HasNothingToDo(const EContext* runner)
 }
 
 // Null: the thread isn't the one that runs them, or is in the middle of it.
-static EContext* RunOwn(int32_t important)
+static EContext* RunOwn(bool important)
 {
     EContext* const runner = GetCurrentECTX();
     if (!runner || !runner->OnUISystem())
@@ -117,9 +117,9 @@ static EContext* RunOwn(int32_t important)
     return runner;
 }
 
-void RunOwnUnits(int32_t important) { (void)RunOwn(important); }
+void RunOwnUnits(Bool32 important) { (void)RunOwn(important); }
 
-int32_t WBackground(int32_t important)
+int32_t WBackground(Bool32 important)
 {
     ProcessOccurrences(GetOccurrenceManagerMainThreadGroupIndex());
     if (gMGApp)
@@ -170,7 +170,7 @@ static bool WaitsByItself(const EContext* runner)
     return (runner->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (runner->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
 }
 
-int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, int32_t spin)
+int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, Bool32 spin)
 {
     if (!WaitsByItself(runner))
         return 0;

@@ -1,6 +1,7 @@
 // The start-up thread's share of execution: its main loop works off the user-interface system between events.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 class DataSpace;
 class JQContext;
@@ -9,8 +10,8 @@ struct EContext;
 struct QElement;
 
 // One turn, without waiting. A WakeMode: whether the main loop should come back soon.
-extern "C" int32_t WBackground(int32_t important);
-void RunOwnUnits(int32_t important);  // no more than that: for the main loop, which does the rest of the turn itself
+extern "C" int32_t WBackground(Bool32 important);
+void RunOwnUnits(Bool32 important);  // no more than that: for the main loop, which does the rest of the turn itself
 int32_t BackgroundExecImportant();
 // For who waits for units on the start-up thread: nobody else runs its system's clumps meanwhile. For a millisecond, if there are any.
 void RunOwnInsideOfWait();
@@ -37,4 +38,4 @@ private:
 
 // Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null
 // context waits here. Spin: to the exact millisecond.
-int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, int32_t spin);
+int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, Bool32 spin);

@@ -32,7 +32,7 @@ static void TellOfInlineRun(EContext* runner, QElement* clump)
     TellObservers<EContext*, QElement*>(&IExecutionObserver::ResumeExecution, runner, clump);
 }
 
-static inline CondSchedResult RunInline(EContext* runner, QElement* clump, int32_t observe, const QElement* caller)
+static inline CondSchedResult RunInline(EContext* runner, QElement* clump, bool observe, const QElement* caller)
 {
     if (observe && clump != caller) {
         clump->runner = runner;
@@ -74,7 +74,7 @@ static bool KeepReady(EContext* runner, const PrEQ* system, QElement* clump, con
     return kClumpNotMine;
 }
 
-CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, int32_t enqueue, int32_t observe, QElement* caller) noexcept
+CondSchedResult CondSchedClmp(QElement* clump, int32_t systemClass, Bool32 enqueue, Bool32 observe, QElement* caller) noexcept
 {
     // Each call of a unit comes here for its first clump, which waits for nothing.
     const bool isPlain = !enqueue && caller && std::atomic_ref(clump->shortCount).load(std::memory_order_relaxed) == 1 && !ExecObserverDispatcher::HasObservers();

@@ -85,7 +85,7 @@ void EndRunInsideOfClump(EContext* runner);
 // Threads from outside. GetEntryPointEC finds or makes the calling thread's context, and waits while all extra systems
 // are taken; null: no memory. The caller gives it back with ReleaseEntryPointEC when its call has returned.
 EContext* GetEntryPointEC();
-void ReleaseEntryPointEC(int32_t force);
+void ReleaseEntryPointEC(Bool32 force);
 // An extra system with a thread of its own; -1: none is free.
 extern "C" int32_t StartNewExtraESystem() noexcept;
 extern "C" int32_t StopExtraESystem(int32_t index) noexcept;     // 1: no extra system that is in use
@@ -99,8 +99,8 @@ extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group
 void FireESystemOccurrences(EContext* runner);                  // on the context's thread
 // As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* clump);
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* clump);
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t ms, QElement* clump);
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrence, uint32_t time, QElement* clump);
 
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones
@@ -108,14 +108,14 @@ void RequestResetBreakOut();                                     // the next tic
 void SetAllEContextsResetAware(bool on);
 int32_t TurnOnResetAware();                                      // whether it was on
 int32_t TurnOffResetAware();
-void SetExecSlice(int32_t important);                            // how soon the start-up thread looks for events
+void SetExecSlice(bool important);                               // how soon the start-up thread looks for events
 int32_t GetExecSlice();
 void WaitForDataSpaceIdle(DSHeader* dataSpace);                  // until no thread runs a clump of it
 
 // About the calling thread.
 int32_t IsUIExecSystemThread();
 int32_t IsInExec();                                              // it is inside a scheduler run
-int32_t SetInExec(int32_t inExec);                               // the start-up thread's; the value before
+int32_t SetInExec(bool inExec);                                  // the start-up thread's; the value before
 extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting clumps only
 int32_t AnyEContextObserved();
 extern "C" void* GetSetJQInfo(int32_t selector, void* value) noexcept;

@@ -31,7 +31,7 @@ public:
     virtual void SyncronizeState(SyncronizeExtent, EContext*, QElement*) = 0;
     virtual void NormalKQInit(DSHeader*) = 0;
     virtual void NormalKQDispose(DSHeader*) = 0;
-    virtual void ErrorIO(DSHeader*, int32_t, int32_t) = 0;
+    virtual void ErrorIO(DSHeader*, int32_t code, int32_t extra) = 0;
     virtual void TraceGo(QElement*, DSHeader*) = 0;
     virtual void TraceFinish(QElement*, DSHeader*) = 0;
     virtual void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t id) = 0;

@@ -45,13 +45,13 @@ void* GetSetJQInfo(int32_t selector, void* value) noexcept
     return nullptr;
 }
 
-MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, int32_t reset, int32_t ms, QElement* clump)
+MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t ms, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     return OnOccurrenceOrStop(handler, reset, StopMarkOf(clump), ms);
 }
 
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, int32_t reset, uint32_t occurrence, uint32_t time, QElement* clump)
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrence, uint32_t time, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     const MgErr err = OnOccurrenceOrStop(handler, reset, StopMarkOf(clump));

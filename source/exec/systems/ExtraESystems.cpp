@@ -142,7 +142,7 @@ static bool AreScarce()
     return gWaitingForExtraESystem > 0 || gNExtraESystemsInUse >= kScarce;
 }
 
-void ReleaseEntryPointEC(int32_t force)
+void ReleaseEntryPointEC(Bool32 force)
 {
     EContext* runner = GetCurrentECTX();
     if (!runner || runner->systemClass != kExtraESystemClass)

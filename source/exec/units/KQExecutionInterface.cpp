@@ -407,20 +407,20 @@ void KQExecutionInterface::SetDSWindowStatusPrivate(bool open)
 void KQExecutionInterface::OpValueUpdate(int32_t element, int32_t value) { Change(kOpValueUpdatePrivate, &ISetKQRunState::OpValueUpdatePrivate, element, value); }
 void KQExecutionInterface::OpValueUpdatePrivate(int32_t element, int32_t force) { Component<IEditor>::Get().FPHeapOpValueUpdatePrivateCore(ownerKQ, element, force); }
 
-void KQExecutionInterface::SetDefaultVal(int32_t element, int32_t direction)
+void KQExecutionInterface::SetDefaultVal(int32_t element, Bool32 toDefault)
 {
     IRemotePanel& panel = Component<IRemotePanel>::Get();
     if (panel.RemoteController(ownerKQ))
-        panel.FPPCodeSetAllDfltMsg(dataBlock, direction);
+        panel.FPPCodeSetAllDfltMsg(dataBlock, toDefault);
     else
-        Change(kSetDefaultValPrivate, &ISetKQRunState::SetDefaultValPrivate, element, direction);
+        Change(kSetDefaultValPrivate, &ISetKQRunState::SetDefaultValPrivate, element, toDefault);
 }
 
-void KQExecutionInterface::SetDefaultValPrivate(int32_t element, int32_t direction)
+void KQExecutionInterface::SetDefaultValPrivate(int32_t element, Bool32 toDefault)
 {
     if (!dataBlock)
         return;
-    const MgErr err = element == -1 ? CodeSetAllDfltsMsg(dataBlock, direction) : CodeDCODfltMsg(dataBlock, element, direction);
+    const MgErr err = element == -1 ? CodeSetAllDfltsMsg(dataBlock, toDefault) : CodeDCODfltMsg(dataBlock, element, toDefault);
     (void)err;  // a unit without such code has no defaults
 }
 

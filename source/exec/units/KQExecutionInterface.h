@@ -74,7 +74,7 @@ public:
     void FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear) override;  // clears first
     void SetDSWindowStatus(bool open) override;
     void OpValueUpdate(int32_t element, int32_t value) override;
-    void SetDefaultVal(int32_t element, int32_t direction) override;
+    void SetDefaultVal(int32_t element, Bool32 toDefault) override;
     void SignalFPActivity() override;
 
 private:
@@ -90,7 +90,7 @@ private:
     void FPDCOOpFlagsSetPrivate(int32_t element, uint32_t set, uint32_t clear) override;
     void OpValueUpdatePrivate(int32_t element, int32_t value) override;
     void UpdateRunningStatePrivate() override;
-    void SetDefaultValPrivate(int32_t element, int32_t direction) override;
+    void SetDefaultValPrivate(int32_t element, Bool32 toDefault) override;
     void KQIsReservedPrivate(bool running, KQExecState oldState) override;
     void KQIsReservedClearPrivate() override;
     void ResumePrivate() override;

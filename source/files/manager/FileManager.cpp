@@ -313,7 +313,7 @@ LStrHandle FGetDefGroup(LStrHandle group)
     return group;
 }
 
-MgErr FIsShortcut(ConstPath path, int32_t* isShortcut)
+MgErr FIsShortcut(ConstPath path, Bool32* isShortcut)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FIsShortcut: relative path passed in!");

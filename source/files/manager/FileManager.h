@@ -65,7 +65,7 @@ int32_t FPrintf(File file, const char* format, ...);  // as SPrintf; the length,
 [[nodiscard]] MgErr FSetEOF(File file, int32_t size);  // new bytes are zero
 [[nodiscard]] MgErr FSetEOF64(File file, int64_t size);
 MgErr FLockOrUnlockRange(File file, ...);
-[[nodiscard]] MgErr FGetModDate(ConstPath path, File file, uint32_t* date, int32_t* locked);
+[[nodiscard]] MgErr FGetModDate(ConstPath path, File file, uint32_t* date, Bool32* locked);
 
 // -- Files and folders
 FileExistence FExists(ConstPath path);   // nothing for a path that cannot be
@@ -85,10 +85,10 @@ int32_t FIsSpecialFile(ConstPath path);  // 1: something that is no regular file
 MgErr FSetAccessRights(ConstPath path, ConstPStr owner, ConstPStr group, int32_t permissions);
 int32_t FGetDefPerm(int32_t permissions);
 LStrHandle FGetDefGroup(LStrHandle group);  // empty; null makes a new one
-MgErr FIsShortcut(ConstPath path, int32_t* isShortcut);
+MgErr FIsShortcut(ConstPath path, Bool32* isShortcut);
 [[nodiscard]] MgErr FGetCanonicalPath(ConstPath path, Path* resolved);
 Path FMakeCanonicalPath(Path destination, ConstPath path);  // null when the text does not parse
-MgErr FileNameChk(ConstPStr name, int32_t, int32_t, uint8_t* out);
+MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
 int32_t FFindMatchCh(const uint8_t* text, int32_t* index, int32_t length);  // 1: at "*", "?" or a backslash
 void UnixUserUtil_GetUserName(int32_t id, PStr name);
 void UnixUserUtil_GetGroupName(int32_t id, PStr name);

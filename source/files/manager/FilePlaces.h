@@ -50,4 +50,4 @@ inline MgErr CheckPlace(File file, int64_t place)
 }
 
 // What FGetModDate tells, for whoever has looked at the file already.
-void GetModDateOf(const target::FileStatus& status, uint32_t* date, int32_t* locked);
+void GetModDateOf(const target::FileStatus& status, uint32_t* date, Bool32* locked);

@@ -186,7 +186,7 @@ MgErr FSetEOF64(File file, int64_t size)
 
 MgErr FLockOrUnlockRange(File file, ...) { return file ? kNoErr : kArgErr; }
 
-MgErr FGetModDate(ConstPath path, File file, uint32_t* date, int32_t* locked)
+MgErr FGetModDate(ConstPath path, File file, uint32_t* date, Bool32* locked)
 {
     if (!date)
         return kArgErr;
@@ -198,7 +198,7 @@ MgErr FGetModDate(ConstPath path, File file, uint32_t* date, int32_t* locked)
     return kNoErr;
 }
 
-void GetModDateOf(const target::FileStatus& status, uint32_t* date, int32_t* locked)
+void GetModDateOf(const target::FileStatus& status, uint32_t* date, Bool32* locked)
 {
     *date = TToStd(status.modified);
     if (locked)

@@ -32,7 +32,7 @@ extern "C" {
 Path FTmpFilePath(const char* format, Path path);
 [[nodiscard]] MgErr FGetWorkingDir(Path* path);
 MgErr FGetOSFolderPath(Path* path, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
-[[nodiscard]] MgErr GetSystemDir(int32_t kind, int32_t create, Path* path);  // kinds 0 to 13; most are no path
+[[nodiscard]] MgErr GetSystemDir(int32_t kind, Bool32 create, Path* path);  // kinds 0 to 13; most are no path
 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.
 [[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);

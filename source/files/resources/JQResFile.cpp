@@ -360,7 +360,7 @@ int32_t JQResFile::RUniqueID(_ResourceType type)
     return id;
 }
 
-MgErr JQResFile::RGetModDate(const PathRef&, uint32_t* date, int32_t* readOnly)
+MgErr JQResFile::RGetModDate(const PathRef&, uint32_t* date, Bool32* readOnly)
 {
     if (!date) {
         DBG_REPORT(kDWarnInternal, "JQResFile::RGetModDate modDate is NULL");

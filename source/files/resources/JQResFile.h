@@ -32,7 +32,7 @@ public:
     MgErr RGetInd(_ResourceType type, int32_t index, Resource** out) override;
     MgErr RGetIndType(_ResourceType* out, int32_t index) override;
     int32_t RUniqueID(_ResourceType type) override;
-    MgErr RGetModDate(const PathRef& path, uint32_t* date, int32_t* readOnly) override;
+    MgErr RGetModDate(const PathRef& path, uint32_t* date, Bool32* readOnly) override;
     MgErr RGetFileAttrs(ResAttribute* out) override;
     MgErr RSetFileAttrs(ResAttribute attributes) override;
     MgErr RPreAllocFile(int32_t size) override;

@@ -155,7 +155,7 @@ MgErr RFReadWrite::AddFromPtr(const void* data, int32_t size, _ResourceType type
     return m_file ? m_file->RAddPtr(data, size, type, id, name) : kNotResourceFileErr;
 }
 
-MgErr RFReadWrite::Create(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions)
+MgErr RFReadWrite::Create(ConstPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }

@@ -41,7 +41,7 @@ public:
     explicit RFReadWrite(int32_t refnum) : RFReader(RGetResFile(refnum)), m_file(RGetResFile(refnum)) {}
     ResFile* GetResFile() const;
     [[nodiscard]] MgErr AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, ConstPStr name);
-    [[nodiscard]] static MgErr Create(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
+    [[nodiscard]] static MgErr Create(ConstPath path, bool replace, QuadChar creator, QuadChar type, int32_t permissions);
     int32_t MapToObsoleteRsrcFile() override;
 
 private:

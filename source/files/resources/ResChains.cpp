@@ -229,7 +229,7 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions)
+MgErr ResFileFactory::RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     File file = nullptr;
     auto create = replace ? FCreateAlways : FCreate;
@@ -241,7 +241,7 @@ MgErr ResFileFactory::RCreateFile(ConstPath path, int32_t replace, QuadChar crea
     return err ? err : closed;
 }
 
-MgErr ResFileFactory::RGetModDate(ConstPath path, uint32_t* date, int32_t* readOnly)
+MgErr ResFileFactory::RGetModDate(ConstPath path, uint32_t* date, Bool32* readOnly)
 {
     if (!date) {
         DBG_REPORT(kDWarnInternal, "ResFileFactory::RGetModDate, modDate==NULL.");

@@ -66,7 +66,7 @@ public:
     virtual MgErr RGetInd(_ResourceType type, int32_t index, Resource** out) = 0;  // from 1, in the order of ids
     virtual MgErr RGetIndType(_ResourceType* out, int32_t index) = 0;              // from 1
     virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
-    virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, int32_t* readOnly) = 0;
+    virtual MgErr RGetModDate(const PathRef& path, uint32_t* date, Bool32* readOnly) = 0;
     virtual MgErr RGetFileAttrs(ResAttribute* out) = 0;
     virtual MgErr RSetFileAttrs(ResAttribute attributes) = 0;
     virtual MgErr RPreAllocFile(int32_t size) = 0;
@@ -88,8 +88,8 @@ namespace ResFileFactory {
 [[nodiscard]] MgErr ROpenFMFile(File open, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // closes it later
 [[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // takes it over
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
-[[nodiscard]] MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
-[[nodiscard]] MgErr RGetModDate(ConstPath path, uint32_t* date, int32_t* readOnly);
+[[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr RGetModDate(ConstPath path, uint32_t* date, Bool32* readOnly);
 }
 
 // Another component may hold a file's bytes already: it gives them, and how many, and keeps them. It has two more words to note what it

@@ -58,7 +58,7 @@ public:
     }
     MgErr Flush() override { return FFlush(m_file); }
     MgErr Close() override { return m_file ? FMClose(std::exchange(m_file, nullptr)) : kNoErr; }
-    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
     {
         if (!IsKnown())
             return FGetModDate(nullptr, m_file, date, readOnly);
@@ -169,7 +169,7 @@ public:
     UHandle TakeHandle() override { return m_wasGiven && std::exchange(m_isOwn, false) ? m_handle : nullptr; }
     void Abandon() override { m_handle = nullptr; }
 
-    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
     {
         *date = 0;
         if (readOnly)
@@ -199,7 +199,7 @@ public:
     MgErr Flush() override { return kNoErr; }
     MgErr Close() override { return kNoErr; }
     const uint8_t* Image() override { return m_data; }
-    MgErr GetModDate(uint32_t* date, int32_t* readOnly) override
+    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
     {
         *date = 0;
         if (readOnly)

@@ -14,7 +14,7 @@ public:
     virtual MgErr Flush() = 0;  // what was written before cannot be lost by what is written later
     virtual MgErr Close() = 0;
     virtual const uint8_t* Image() { return nullptr; }  // of all bytes, when it stays where it is
-    virtual MgErr GetModDate(uint32_t* date, int32_t* readOnly) = 0;
+    virtual MgErr GetModDate(uint32_t* date, Bool32* readOnly) = 0;
     virtual UHandle TakeHandle() { return nullptr; }  // the caller's from now on, while the store goes on using it
     virtual void Abandon() {}  // leaves the file or handle to whoever gave it
 

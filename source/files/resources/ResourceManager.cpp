@@ -107,7 +107,7 @@ ResFile* RGetResFile(int32_t refnum)
 
 int32_t RMapResFile(ResFile* file) { return PublishChain(file, file); }
 
-MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions)
+MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions)
 {
     return ResFileFactory::RCreateFile(path, replace, creator, type, permissions);
 }
@@ -219,7 +219,7 @@ MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, UHandle* handle
 
 static constexpr _ResourceType kStringType = MakeQuadChar("STR ");
 MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle) { return RGet(refnum, kStringType, id, handle); }
-MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, int32_t* exists) { return RGetResChain(refnum)->RExists(type, id, exists); }
+MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists) { return RGetResChain(refnum)->RExists(type, id, exists); }
 
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
 {
@@ -280,7 +280,7 @@ int32_t RUniqueID(int32_t refnum, _ResourceType type) { return RGetResFile(refnu
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
 MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
 
-MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, int32_t* readOnly)
+MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, Bool32* readOnly)
 {
     return refnum ? RGetResFile(refnum)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
 }

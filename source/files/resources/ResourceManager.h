@@ -7,7 +7,7 @@
 extern "C" {
 
 // -- Files. Type, creator and other outputs that say "may be null" may be null.
-[[nodiscard]] MgErr RCreateFile(ConstPath path, int32_t replace, QuadChar creator, QuadChar type, int32_t permissions);
+[[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
 [[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
 [[nodiscard]] MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, int32_t* refnum);  // an empty path: the application's own
 [[nodiscard]] MgErr ROpenFMFile(File file, FileOpenMode mode, int32_t* refnum, QuadChar* type, QuadChar* creator);
@@ -24,7 +24,7 @@ MgErr RDisposeFile(int32_t refnum);
 [[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle);
 [[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, UHandle* handle);
 [[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle);
-MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, int32_t* exists);
+MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
 [[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, ConstPStr* text, int32_t id, int32_t index, _ResourceType type);
 
@@ -40,7 +40,7 @@ MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes);
-[[nodiscard]] MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, int32_t* readOnly);
+[[nodiscard]] MgErr RGetModDate(ConstPath path, int32_t refnum, uint32_t* date, Bool32* readOnly);
 [[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, ConstPStr name);  // takes the handle
 
 // -- By the handle that RGet gave

@@ -23,7 +23,7 @@ public:
     // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.
     MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
-                         int32_t) override;
+                         int32_t kqRef) override;
 
     EJQExtraDCOInfoList extraDCOInfo;
     RJQObjectReferenceMapping objects;  // of panels there

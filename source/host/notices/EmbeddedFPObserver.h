@@ -10,7 +10,7 @@ public:
     bool IsPublishingDataToRemoteObserver() const override;
     void SetFPObserverStatus(FPObserver::Status status) override;
     IPanelObserver* AsksForObjects() override;
-    bool TakesMethod(uint32_t) const override { return IsPublishingDataToRemoteObserver(); }
+    bool TakesMethod(uint32_t method) const override { return IsPublishingDataToRemoteObserver(); }
 
 private:
     Connection* Peer() const override;

@@ -180,7 +180,7 @@ MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag)
 }
 
 // The main loop sends it: the code may be in the midst of its unit's loading or removal, which the end of a connection would disturb.
-MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_t init)
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, Bool32 init)
 {
     if (!header)
         return kArgErr;
@@ -218,7 +218,7 @@ static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, 
     return err;
 }
 
-static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
+static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
 {
     bool isHeld = false;
     const MgErr err = RequestPanel(opCode, dataSpace, word, clump, wait, &isHeld);
@@ -233,13 +233,13 @@ static bool HasProtocol(const DataSpace* dataSpace)
     return context && context->GetRTProtocol();
 }
 
-MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
 {
     const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, word, clump, wait);
     return err || HasProtocol(dataSpace) ? err : kNotConnectedErr;
 }
 
-MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait)
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
 {
     return SendPanelRequest(kOpExecCloseFP, dataSpace, word, clump, wait);
 }

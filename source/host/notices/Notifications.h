@@ -21,13 +21,13 @@ MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element);
 MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe);
 MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag);
 // The code has made the record of the chart at that offset ready, or is done with it. kArgErr, reported: there is no chart.
-MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, int32_t init);
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, Bool32 init);
 MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // and what it has drawn since
 
 // With wait the element stays out of its run queue until the host has opened or closed the panel, which is that of the
 // element's unit. When no host does it, it goes on at once. 64: the context has no protocol.
-MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait);
-MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait);
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait);
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait);
 
 // -- Questions to the user there. The kinds of text are those of MsgInfoSetStringData.
 // Who calls on another thread than the main one waits until it has been read. 0 without a protocol; 64 without a host.

@@ -22,7 +22,7 @@ static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status,
 }
 
 int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, TDTypeCode typeCode,
-                         ErrorIOClust* error, int32_t argument, DSHeader* header, int32_t quiet, const DSTM* map, int32_t index, int32_t extra)
+                         ErrorIOClust* error, int32_t argument, DSHeader* header, Bool32 quiet, const DSTM* map, int32_t index, int32_t extra)
 {
     constexpr int32_t kLongestChannel = 255, kSourceTexts = 1920;
     IVISesnRecord::Entry entry;

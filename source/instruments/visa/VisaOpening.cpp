@@ -192,7 +192,7 @@ int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, c
     return status;
 }
 
-int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, int32_t duplicate)
+int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, Bool32 duplicate)
 {
     return VisaOpenCore(refnum, accessMode, timeout, TypeAt(map, index), out, duplicate);
 }

@@ -8,7 +8,7 @@ extern "C" {
 
 // An open refnum stays as it is, unless duplicate asks for a second session: that gets a refnum of its own, *out. kArgErr: no
 // such refnum. kVisaInvalidName: it has no name.
-int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, int32_t duplicate);
+int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, Bool32 duplicate);
 int32_t VisaClose(RefObject* refnum);  // kVisaNullObject: there was no session
 
 }

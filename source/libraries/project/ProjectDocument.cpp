@@ -75,23 +75,23 @@ int32_t CProjectData::GetPluginVersion(const char16_t* name, uint32_t* version)
 
 int32_t CProjectData::GetType(_jqProjectDataType* type) { return m_root ? m_root->GetType(type) : kFailedResult; }
 
-int32_t CProjectData::IsLoaded(int32_t* loaded) { return GiveValue(m_isLoaded, loaded); }
+int32_t CProjectData::IsLoaded(Bool32* loaded) { return GiveValue(m_isLoaded, loaded); }
 
-int32_t CProjectData::IsDirty(int32_t* dirty) { return GiveValue(m_isDirty, dirty); }
+int32_t CProjectData::IsDirty(Bool32* dirty) { return GiveValue(m_isDirty, dirty); }
 
-int32_t CProjectData::SetDirty(int32_t dirty)
+int32_t CProjectData::SetDirty(Bool32 dirty)
 {
     m_isDirty = dirty;
     return kYesResult;
 }
 
-int32_t CProjectData::SetAutoUrlConversion(int32_t enable)
+int32_t CProjectData::SetAutoUrlConversion(Bool32 enable)
 {
     m_convertsURLs = enable;
     return kYesResult;
 }
 
-int32_t CProjectData::SetRelativizePaths(int32_t enable)
+int32_t CProjectData::SetRelativizePaths(Bool32 enable)
 {
     m_relativizesPaths = enable;
     return kYesResult;
@@ -281,7 +281,7 @@ int32_t CProjectData::RemoveObserver(IjqProjectDataObserver* observer)
     return m_observers.erase(observer) ? kYesResult : kBadArgumentResult;
 }
 
-int32_t CProjectData::EnableObserverNotification(int32_t enable)
+int32_t CProjectData::EnableObserverNotification(Bool32 enable)
 {
     m_suppressed += enable ? -1 : 1;
     return kYesResult;

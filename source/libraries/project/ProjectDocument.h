@@ -32,12 +32,12 @@ public:
     int32_t GetType(_jqProjectDataType* type) override;
     int32_t LoadFromURL(const char16_t* url, int32_t unused) override;
     int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) override;
-    int32_t IsLoaded(int32_t* loaded) override;
+    int32_t IsLoaded(Bool32* loaded) override;
     int32_t Save(const char16_t* url) override;
     int32_t SetUrl(const char16_t* url) override;
     int32_t GetUrl(char16_t** url) override;
-    int32_t IsDirty(int32_t* dirty) override;
-    int32_t SetDirty(int32_t dirty) override;
+    int32_t IsDirty(Bool32* dirty) override;
+    int32_t SetDirty(Bool32 dirty) override;
     int32_t GetRoot(IjqProjectDataItem** root) override;
     int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) override;
     int32_t GetItemByID(_GUID id, IjqProjectDataItem** item) override;
@@ -46,10 +46,10 @@ public:
     int32_t UndefineTypeAlias(_GUID type) override;
     int32_t AddObserver(IjqProjectDataObserver* observer) override;
     int32_t RemoveObserver(IjqProjectDataObserver* observer) override;
-    int32_t SetAutoUrlConversion(int32_t enable) override;
-    int32_t EnableObserverNotification(int32_t enable) override;
+    int32_t SetAutoUrlConversion(Bool32 enable) override;
+    int32_t EnableObserverNotification(Bool32 enable) override;
     int32_t SaveForPrevious(const char16_t* url, uint32_t version) override;
-    int32_t SetRelativizePaths(int32_t enable) override;
+    int32_t SetRelativizePaths(Bool32 enable) override;
 
     int32_t SetRoot(CProjectDataItem* item);  // kNotImplementedResult: null
     int32_t NewItem(_jqProjectDataType kind, CProjectDataItem** item);  // with a reference for the caller

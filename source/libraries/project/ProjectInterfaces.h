@@ -125,7 +125,7 @@ public:
     virtual int32_t HasChildren() = 0;  // kYesResult or kNoResult
     virtual int32_t GetChildren(IjqProjectDataItemList** children) = 0;  // as they are now, whatever changes later
     virtual int32_t GetDocument(IjqProjectData** document) = 0;
-    virtual int32_t Clone(int32_t deep, IjqProjectDataItem** clone) = 0;  // with an ID of its own, outside the tree
+    virtual int32_t Clone(Bool32 deep, IjqProjectDataItem** clone) = 0;  // with an ID of its own, outside the tree
     virtual int32_t GetCProjectItem(void** link) = 0;  // a pointer of the caller's, null at first
     virtual int32_t SetCProjectItem(void* link) = 0;
 };
@@ -133,16 +133,16 @@ public:
 class IjqProjectDataItem2 : public IjqProjectDataItem {
 public:
     virtual int32_t PersistingChildren() = 0;  // kYesResult: children of kind kItemElement are saved
-    virtual int32_t SetPersistingChildren(int32_t persisting) = 0;
+    virtual int32_t SetPersistingChildren(Bool32 persisting) = 0;
     virtual int32_t GetParentIndex(int32_t* index) = 0;  // -1 before it ever had a parent
     virtual int32_t DeleteAllChildren() = 0;
 };
 
 class IjqProjectDataItem3 : public IjqProjectDataItem2 {
 public:
-    virtual int32_t SetPersistingItem(int32_t persisting) = 0;
+    virtual int32_t SetPersistingItem(Bool32 persisting) = 0;
     // The text as it is stored; *text is null before. isID: it is a GUID. kFailedResult: no reference of that name.
-    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, int32_t* isID) = 0;
+    virtual int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID) = 0;
 };
 
 class IjqProjectDataItem4 : public IjqProjectDataItem3 {
@@ -166,14 +166,14 @@ public:
     virtual int32_t EnumProperties(IjqEnumPropertyTag** names) = 0;
     virtual int32_t HasProperty(const char16_t* name) = 0;  // kYesResult or kNoResult
     virtual int32_t DeleteProperty(const char16_t* name) = 0;
-    virtual int32_t SetBooleanProperty(const char16_t* name, int32_t value, int32_t persistent) = 0;
-    virtual int32_t SetIntegerProperty(const char16_t* name, int32_t value, int32_t persistent) = 0;
-    virtual int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, int32_t persistent) = 0;
-    virtual int32_t SetStringProperty(const char16_t* name, const char16_t* text, int32_t persistent) = 0;
-    virtual int32_t SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, int32_t persistent) = 0;
-    virtual int32_t SetRefProperty(const char16_t* name, const char16_t* text, int32_t persistent) = 0;
-    virtual int32_t SetXmlProperty(const char16_t* name, const char16_t* text, int32_t persistent) = 0;
-    virtual int32_t SetPathProperty(const char16_t* name, ConstPath path, int32_t persistent) = 0;
+    virtual int32_t SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent) = 0;
+    virtual int32_t SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent) = 0;
+    virtual int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) = 0;
+    virtual int32_t SetStringProperty(const char16_t* name, const char16_t* text, Bool32 persistent) = 0;
+    virtual int32_t SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, Bool32 persistent) = 0;
+    virtual int32_t SetRefProperty(const char16_t* name, const char16_t* text, Bool32 persistent) = 0;
+    virtual int32_t SetXmlProperty(const char16_t* name, const char16_t* text, Bool32 persistent) = 0;
+    virtual int32_t SetPathProperty(const char16_t* name, ConstPath path, Bool32 persistent) = 0;
     virtual int32_t GetBooleanProperty(const char16_t* name, int32_t* value) = 0;
     virtual int32_t GetIntegerProperty(const char16_t* name, int32_t* value) = 0;           // of either integer type
     virtual int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) = 0;  // the same
@@ -188,7 +188,7 @@ public:
 
 class IjqProjectPropertyBag2 : public IjqProjectPropertyBag {
 public:
-    virtual int32_t SetDoubleProperty(const char16_t* name, double value, int32_t persistent) = 0;
+    virtual int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) = 0;
     virtual int32_t GetDoubleProperty(const char16_t* name, double* value) = 0;
     virtual int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) = 0;
     virtual int32_t IsPersistent(const char16_t* name) = 0;  // kYesResult or kNoResult
@@ -197,7 +197,7 @@ public:
 
 class IjqProjectPropertyBag3 : public IjqProjectPropertyBag2 {
 public:
-    virtual int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, int32_t persistent) = 0;
+    virtual int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, Bool32 persistent) = 0;
     virtual int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) = 0;
 };
 
@@ -237,12 +237,12 @@ public:
     // Both replace the whole tree, also when they fail. kAccessDeniedResult.
     virtual int32_t LoadFromURL(const char16_t* url, int32_t unused) = 0;
     virtual int32_t LoadFromBuffer(const char* bytes, uint32_t size, int32_t unused) = 0;
-    virtual int32_t IsLoaded(int32_t* loaded) = 0;
+    virtual int32_t IsLoaded(Bool32* loaded) = 0;
     virtual int32_t Save(const char16_t* url) = 0;  // null: to its own file. On failure the file stays as it was.
     virtual int32_t SetUrl(const char16_t* url) = 0;
     virtual int32_t GetUrl(char16_t** url) = 0;
-    virtual int32_t IsDirty(int32_t* dirty) = 0;
-    virtual int32_t SetDirty(int32_t dirty) = 0;
+    virtual int32_t IsDirty(Bool32* dirty) = 0;
+    virtual int32_t SetDirty(Bool32 dirty) = 0;
     virtual int32_t GetRoot(IjqProjectDataItem** root) = 0;  // kFailedResult: there is none
     virtual int32_t CreateItem(const char16_t* type, const char16_t* label, IjqProjectDataItem** item) = 0;  // not in the tree yet
     // kFailedResult and null: there is no such item.
@@ -256,14 +256,14 @@ public:
 
 class IjqProjectData2 : public IjqProjectData {
 public:
-    virtual int32_t SetAutoUrlConversion(int32_t enable) = 0;  // 0: URLs are stored as they are
-    virtual int32_t EnableObserverNotification(int32_t enable) = 0;  // each 0 waits for its own 1
+    virtual int32_t SetAutoUrlConversion(Bool32 enable) = 0;  // 0: URLs are stored as they are
+    virtual int32_t EnableObserverNotification(Bool32 enable) = 0;  // each 0 waits for its own 1
 };
 
 class IjqProjectData3 : public IjqProjectData2 {
 public:
     virtual int32_t SaveForPrevious(const char16_t* url, uint32_t version) = 0;  // in the format of an older version
-    virtual int32_t SetRelativizePaths(int32_t enable) = 0;  // 0: paths are saved absolute
+    virtual int32_t SetRelativizePaths(Bool32 enable) = 0;  // 0: paths are saved absolute
 };
 
 // Null when the object does not have that interface.

@@ -91,13 +91,13 @@ int32_t CProjectDataItem::SetCProjectItem(void* link)
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetPersistingChildren(int32_t persisting)
+int32_t CProjectDataItem::SetPersistingChildren(Bool32 persisting)
 {
     m_persistingChildren = persisting;
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetPersistingItem(int32_t persisting)
+int32_t CProjectDataItem::SetPersistingItem(Bool32 persisting)
 {
     m_persistingItem = persisting;
     return kYesResult;
@@ -242,7 +242,7 @@ int32_t CProjectDataItem::CopyFrom(const CProjectDataItem& source, bool deep)
     return kYesResult;
 }
 
-int32_t CProjectDataItem::Clone(int32_t deep, IjqProjectDataItem** clone)
+int32_t CProjectDataItem::Clone(Bool32 deep, IjqProjectDataItem** clone)
 {
     if (!clone)
         return kNullPointerResult;

@@ -47,15 +47,15 @@ public:
     int32_t HasChildren() override { return m_children.empty() ? kNoResult : kYesResult; }
     int32_t GetChildren(IjqProjectDataItemList** children) override;
     int32_t GetDocument(IjqProjectData** document) override;
-    int32_t Clone(int32_t deep, IjqProjectDataItem** clone) override;
+    int32_t Clone(Bool32 deep, IjqProjectDataItem** clone) override;
     int32_t GetCProjectItem(void** link) override;
     int32_t SetCProjectItem(void* link) override;
     int32_t PersistingChildren() override { return m_persistingChildren ? kYesResult : kNoResult; }
-    int32_t SetPersistingChildren(int32_t persisting) override;
+    int32_t SetPersistingChildren(Bool32 persisting) override;
     int32_t GetParentIndex(int32_t* index) override;
     int32_t DeleteAllChildren() override;
-    int32_t SetPersistingItem(int32_t persisting) override;
-    int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, int32_t* isID) override;
+    int32_t SetPersistingItem(Bool32 persisting) override;
+    int32_t GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID) override;
     int32_t GetLabelPath(char16_t** path) override;
     int32_t GetClass(_GUID* guid) override;
     int32_t SetJQContext(JQContext* context) override;
@@ -65,14 +65,14 @@ public:
     int32_t EnumProperties(IjqEnumPropertyTag** names) override;
     int32_t HasProperty(const char16_t* name) override;
     int32_t DeleteProperty(const char16_t* name) override;
-    int32_t SetBooleanProperty(const char16_t* name, int32_t value, int32_t persistent) override;
-    int32_t SetIntegerProperty(const char16_t* name, int32_t value, int32_t persistent) override;
-    int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, int32_t persistent) override;
-    int32_t SetStringProperty(const char16_t* name, const char16_t* text, int32_t persistent) override;
-    int32_t SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, int32_t persistent) override;
-    int32_t SetRefProperty(const char16_t* name, const char16_t* text, int32_t persistent) override;
-    int32_t SetXmlProperty(const char16_t* name, const char16_t* text, int32_t persistent) override;
-    int32_t SetPathProperty(const char16_t* name, ConstPath path, int32_t persistent) override;
+    int32_t SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent) override;
+    int32_t SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent) override;
+    int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) override;
+    int32_t SetStringProperty(const char16_t* name, const char16_t* text, Bool32 persistent) override;
+    int32_t SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, Bool32 persistent) override;
+    int32_t SetRefProperty(const char16_t* name, const char16_t* text, Bool32 persistent) override;
+    int32_t SetXmlProperty(const char16_t* name, const char16_t* text, Bool32 persistent) override;
+    int32_t SetPathProperty(const char16_t* name, ConstPath path, Bool32 persistent) override;
     int32_t GetBooleanProperty(const char16_t* name, int32_t* value) override;
     int32_t GetIntegerProperty(const char16_t* name, int32_t* value) override;
     int32_t GetUnsignedIntegerProperty(const char16_t* name, uint32_t* value) override;
@@ -82,12 +82,12 @@ public:
     int32_t GetXmlProperty(const char16_t* name, char16_t** text) override;
     int32_t GetPathProperty(const char16_t* name, Path* path) override;
     int32_t DeleteAllProperties() override;
-    int32_t SetDoubleProperty(const char16_t* name, double value, int32_t persistent) override;
+    int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) override;
     int32_t GetDoubleProperty(const char16_t* name, double* value) override;
     int32_t GetPropertyType(const char16_t* name, _jqProjectPropType* type) override;
     int32_t IsPersistent(const char16_t* name) override;
     int32_t GetUnqualifiedRefProperty(const char16_t* name, char16_t** text) override;
-    int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, int32_t persistent) override;
+    int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, Bool32 persistent) override;
     int32_t GetPathPersistedRelativeProperty(const char16_t* name, Path* path) override;
 
     // "ID", "Name", "Label" and "Type" are the item's own fields; every other name is kept beside them, in any case.
@@ -156,9 +156,9 @@ private:
 
     CProjectDataProperty* FindTyped(const char16_t* name, _jqProjectPropType type);
     template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);
-    int32_t SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, int32_t persistent);
-    int32_t SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, int32_t persistent);
-    int32_t SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, int32_t persistent);
+    int32_t SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, bool persistent);
+    int32_t SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, bool persistent);
+    int32_t SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, bool persistent);
     int32_t GetTextProperty(const char16_t* name, char16_t** text, _jqProjectPropType type);
     int32_t GetAnyPathProperty(const char16_t* name, Path* path, _jqProjectPropType type);
     int32_t GetRefPropertyCore(const char16_t* name, char16_t** text, bool check);

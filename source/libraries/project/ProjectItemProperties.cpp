@@ -146,20 +146,20 @@ int32_t CProjectDataItem::IsPersistent(const char16_t* name)
 
 // Numbers
 
-int32_t CProjectDataItem::SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, int32_t persistent)
+int32_t CProjectDataItem::SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetNumber(value, type); });
 }
 
-int32_t CProjectDataItem::SetBooleanProperty(const char16_t* name, int32_t value, int32_t persistent)
+int32_t CProjectDataItem::SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent)
 {
     return SetNumberProperty(name, value != 0, kBooleanProperty, persistent);
 }
-int32_t CProjectDataItem::SetIntegerProperty(const char16_t* name, int32_t value, int32_t persistent)
+int32_t CProjectDataItem::SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent)
 {
     return SetNumberProperty(name, uint32_t(value), kIntegerProperty, persistent);
 }
-int32_t CProjectDataItem::SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, int32_t persistent)
+int32_t CProjectDataItem::SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent)
 {
     return SetNumberProperty(name, value, kUnsignedProperty, persistent);
 }
@@ -187,7 +187,7 @@ int32_t CProjectDataItem::GetIntegerProperty(const char16_t* name, int32_t* valu
     return GetUnsignedIntegerProperty(name, reinterpret_cast<uint32_t*>(value));
 }
 
-int32_t CProjectDataItem::SetDoubleProperty(const char16_t* name, double value, int32_t persistent)
+int32_t CProjectDataItem::SetDoubleProperty(const char16_t* name, double value, Bool32 persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetDouble(value); });
 }
@@ -203,20 +203,20 @@ int32_t CProjectDataItem::GetDoubleProperty(const char16_t* name, double* value)
 
 // Texts and bytes
 
-int32_t CProjectDataItem::SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, int32_t persistent)
+int32_t CProjectDataItem::SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetText(EmptyIfNull(text), type); });
 }
 
-int32_t CProjectDataItem::SetStringProperty(const char16_t* name, const char16_t* text, int32_t persistent)
+int32_t CProjectDataItem::SetStringProperty(const char16_t* name, const char16_t* text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kStringProperty, persistent);
 }
-int32_t CProjectDataItem::SetRefProperty(const char16_t* name, const char16_t* text, int32_t persistent)
+int32_t CProjectDataItem::SetRefProperty(const char16_t* name, const char16_t* text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kRefProperty, persistent);
 }
-int32_t CProjectDataItem::SetXmlProperty(const char16_t* name, const char16_t* text, int32_t persistent)
+int32_t CProjectDataItem::SetXmlProperty(const char16_t* name, const char16_t* text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kXmlProperty, persistent);
 }
@@ -229,7 +229,7 @@ int32_t CProjectDataItem::GetTextProperty(const char16_t* name, char16_t** text,
 int32_t CProjectDataItem::GetStringProperty(const char16_t* name, char16_t** text) { return GetTextProperty(name, text, kStringProperty); }
 int32_t CProjectDataItem::GetXmlProperty(const char16_t* name, char16_t** text) { return GetTextProperty(name, text, kXmlProperty); }
 
-int32_t CProjectDataItem::SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, int32_t persistent)
+int32_t CProjectDataItem::SetBinaryProperty(const char16_t* name, uint32_t size, const uint8_t* bytes, Bool32 persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetBinary(bytes, bytes ? size : 0); });
 }
@@ -252,7 +252,7 @@ int32_t CProjectDataItem::GetBinaryProperty(const char16_t* name, uint32_t* size
 
 // Paths
 
-int32_t CProjectDataItem::SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, int32_t persistent)
+int32_t CProjectDataItem::SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetPath(path, type); });
 }
@@ -268,11 +268,11 @@ int32_t CProjectDataItem::GetAnyPathProperty(const char16_t* name, Path* path, _
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetPathProperty(const char16_t* name, ConstPath path, int32_t persistent)
+int32_t CProjectDataItem::SetPathProperty(const char16_t* name, ConstPath path, Bool32 persistent)
 {
     return SetAnyPathProperty(name, path, kPathProperty, persistent);
 }
-int32_t CProjectDataItem::SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, int32_t persistent)
+int32_t CProjectDataItem::SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, Bool32 persistent)
 {
     return SetAnyPathProperty(name, path, kRelativePathProperty, persistent);
 }
@@ -314,7 +314,7 @@ int32_t CProjectDataItem::GetRefPropertyCore(const char16_t* name, char16_t** te
     return GiveText(property->Text(), text);
 }
 
-int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, char16_t** text, int32_t* isID)
+int32_t CProjectDataItem::GetUnresolvedRefProperty(const char16_t* name, char16_t** text, Bool32* isID)
 {
     if (!name || !text || *text || !isID)
         return kBadArgumentResult;

@@ -100,7 +100,7 @@ bool LinkObj::HasConsentToPurge()
     return true;
 }
 
-bool LinkObj::Purge(int32_t direct, int32_t second)
+bool LinkObj::Purge(Bool32 direct, int32_t second)
 {
     const LettingGo reserve;
     const LinkIdentity identity = Identity();

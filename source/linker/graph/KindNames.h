@@ -3,7 +3,10 @@
 #pragma once
 #include "core/Types.h"
 
-constexpr QuadChar
+// Says which class of objects, references or items is meant: its kType.
+using KindCode = QuadChar;
+
+constexpr KindCode
     kLinkBaseType = MakeQuadChar("BASE"),               // of every object and every reference; none is exactly it
 
     // Objects

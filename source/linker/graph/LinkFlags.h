@@ -22,6 +22,7 @@ enum LinkObjFlag : uint64_t {
     kObjClosePostPending = 1 << 26,    // ... and it is a close
     kObjRenameFollower = 1 << 28,
 };
+using LinkObjFlags = uint64_t;  // those, and marks that walks have reserved
 constexpr int32_t kFirstDynamicFlag = 29;
 // Cleared on an object that stays, and on all at the start of a close operation.
 constexpr uint64_t kObjStartOpClearFlags_MASK = 0x01A3823C;

@@ -7,7 +7,7 @@ template <class Base, QuadChar kind> class LinkKind : public Base {
 public:
     static constexpr QuadChar kType = kind;
 
-    bool InheritsFrom(QuadChar type) const override { return type == kind || Base::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kind || Base::InheritsFrom(type); }
     QuadChar GetType() const override { return kind; }
 
 protected:

@@ -15,9 +15,9 @@ GenericList<LinkRef*>& ListOfBucket(int32_t bucket, const LinkRef*);
 
 template <class Element> class LinkListIterator {
 public:
-    explicit LinkListIterator(QuadChar type) : m_bucket(0), m_type(type) { Enter(ListOfBucket(0, m_noElement)); }
-    LinkListIterator(GenericList<Element*>& list, QuadChar type) : m_type(type) { Enter(list); }
-    void Reset(GenericList<Element*>& list, QuadChar type) { *this = LinkListIterator(list, type); }
+    explicit LinkListIterator(KindCode type) : m_bucket(0), m_type(type) { Enter(ListOfBucket(0, m_noElement)); }
+    LinkListIterator(GenericList<Element*>& list, KindCode type) : m_type(type) { Enter(list); }
+    void Reset(GenericList<Element*>& list, KindCode type) { *this = LinkListIterator(list, type); }
 
     bool More() const { return m_index < std::min(m_count, m_list->Count()); }
     Element* Current() const { return More() ? m_list->At(m_index) : nullptr; }

@@ -21,7 +21,7 @@ static uint32_t NextNumber()
     return ++last;
 }
 
-LinkObj::LinkObj(const LinkIdentity& identity, int32_t listed) : m_number(NextNumber()), m_identity(identity)
+LinkObj::LinkObj(const LinkIdentity& identity, bool listed) : m_number(NextNumber()), m_identity(identity)
 {
     (void)LinkWatcherLock();  // so that whoever watches it needs no memory
     if (listed)
@@ -42,7 +42,7 @@ LinkObj::~LinkObj()
 
 // -- Identity
 
-bool LinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const
+bool LinkObj::IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const
 {
     if (!anyContext && identity.GetContext() != Identity().GetContext())
         return false;

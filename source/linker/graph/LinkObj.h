@@ -71,28 +71,28 @@ public:
     LinkObj& operator=(const LinkObj&) = delete;
 
     // -- Kind and name. A kind's InheritsFrom tests its own code, then asks its base class.
-    virtual bool InheritsFrom(QuadChar type) const { return type == kLinkBaseType; }
-    virtual bool Is(QuadChar type) const { return GetType() == type; }
+    virtual bool InheritsFrom(KindCode type) const { return type == kLinkBaseType; }
+    virtual bool Is(KindCode type) const { return GetType() == type; }
     virtual QuadChar GetType() const = 0;
     virtual ConstPStr Name() const { return m_identity.GetDelimitedNamePStr(); }
     virtual ConstPath GetPath() const { return m_identity.GetPath(); }
     virtual const LinkIdentity& Identity() const { return m_identity; }
-    virtual bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const;  // by path, else by file name
+    virtual bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const;  // by path, else by file name
     virtual LinkObj* GetRealLinkObj() = 0;  // what an alias stands for; null: it is gone
     virtual LinkObj* GetRealLinkObjForErrReport() { return this; }
 
     // -- Flags
     uint64_t Flags() const { return m_flags; }
     bool HasFlags(uint64_t anyOf) const { return m_flags & anyOf; }
-    void SetFlags(uint64_t flags)
+    void SetFlags(LinkObjFlags flags)
     {
         m_flags |= flags;
         if (flags & kObjStartOpClearFlags_MASK && !m_flagged)
             ListAsFlagged();
     }
-    void SetFlagsForGood(uint64_t flags) { SetFlags(flags), m_permanentFlags |= flags; }
-    void ClearFlags(uint64_t flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
-    static void ClearFlagsOnAllLinkObjs(uint64_t flags);
+    void SetFlagsForGood(LinkObjFlags flags) { SetFlags(flags), m_permanentFlags |= flags; }
+    void ClearFlags(LinkObjFlags flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
+    static void ClearFlagsOnAllLinkObjs(LinkObjFlags flags);
     static uint64_t AllocDynFlag(AutoLinkObjFlags::Kind kind);  // AutoLinkObjFlags does this, and gives it back
     static void ReleaseDynFlags(uint64_t flags);
 
@@ -125,7 +125,7 @@ public:
     virtual int32_t GetLinkerIcon() { return 0; }
     virtual bool ShouldAlwaysSave() const { return false; }
     virtual void* AllocateEditor() { return nullptr; }
-    virtual int32_t UpdatePrivDataCtrlImg(uint32_t, uint32_t, TMTypeList*, int32_t*) { return 1; }
+    virtual int32_t UpdatePrivDataCtrlImg(uint32_t unused, uint32_t unused2, TMTypeList*, int32_t* unused3) { return 1; }
     virtual bool HasWarningsCore() { return false; }
 
     // -- Creation: the constructor, then the references, then this, once. kMemErr for null.
@@ -163,8 +163,8 @@ public:
     bool CanBePurged();                  // nobody else needs it
     virtual bool CanBePurged_Recurse();
     virtual bool HasConsentToPurge();
-    virtual bool Purge(int32_t, int32_t);  // true: it is gone; otherwise it may go later
-    bool MarkAndPurge(int32_t, int32_t);
+    virtual bool Purge(Bool32 direct, int32_t second);  // true: it is gone; otherwise it may go later
+    bool MarkAndPurge(int32_t first, int32_t second);
     virtual bool SpecialCloseHelper() { return Purge(0, 1); }
     virtual MgErr RemoveRecurse();         // with what only it needed; the object is deleted
     virtual MgErr RemoveNoRecurse();
@@ -176,7 +176,7 @@ public:
     virtual void PrepareToLeaveMemory() {}
     virtual int32_t LeakProofAdd() { return 0; }
     virtual int32_t LeakProofRemove() { return 0; }
-    virtual MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool) { return kNoErr; }
+    virtual MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) { return kNoErr; }
     // Each stops where it has been before, and answers 1 there.
     virtual int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark);
     virtual int32_t BroadcastNeedsRemoveTestClear();
@@ -246,7 +246,7 @@ public:
 
 protected:
     // Not listed: the object stays out of the link table, and nobody finds it.
-    LinkObj(const LinkIdentity& identity, int32_t listed);
+    LinkObj(const LinkIdentity& identity, bool listed);
     virtual ~LinkObj();
 
     void ListAsFlagged();

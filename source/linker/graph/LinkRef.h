@@ -20,8 +20,8 @@ public:
     LinkRef& operator=(const LinkRef&) = delete;
 
     // -- Kind and name
-    virtual bool InheritsFrom(QuadChar type) const { return type == kLinkBaseType; }
-    virtual bool Is(QuadChar type) const { return GetType() == type; }
+    virtual bool InheritsFrom(KindCode type) const { return type == kLinkBaseType; }
+    virtual bool Is(KindCode type) const { return GetType() == type; }
     virtual QuadChar GetType() const = 0;
     virtual QuadChar GetRefeeType() const = 0;  // the kind of link object that it expects
     virtual const QualifiedName& Name() const;  // of the refee that is bound, else of the identity
@@ -120,7 +120,7 @@ private:
 extern bool gDoNotDetectDuplicateRefs;
 
 // The first of that kind and identity (the path doesn't count). Exact: kinds derived from it don't count either.
-LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, QuadChar type, bool exactType);
+LinkRef* FindLinkRefInList(LinkRefList& list, const LinkIdentity& identity, KindCode type, bool exactType);
 
 using LinkRefIterator = LinkListIterator<LinkRef>;  // LinkRefIteratorAll: made with a kind only
 

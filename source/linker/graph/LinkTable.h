@@ -32,13 +32,13 @@ extern bool gReportMovingKQLibKQs;
 extern bool gRelaxQualifiedNameMatching;
 
 // Each gives the first object of the kind, null when there is none.
-LinkObj* LinkObjFindByName(const LinkIdentity& identity, QuadChar type);       // without case or path, in its context
-LinkObj* LinkObjFindByName(const QualifiedName& name, const JQContext* context, QuadChar type);
-LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, QuadChar type);  // with case, in any context
-LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, QuadChar type);     // by LinkObj::IsMyIdentity
-LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, QuadChar type);
+LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type);       // without case or path, in its context
+LinkObj* LinkObjFindByName(const QualifiedName& name, const JQContext* context, KindCode type);
+LinkObj* LinkObjFindByExactName(const LinkIdentity& identity, KindCode type);  // with case, in any context
+LinkObj* LinkObjFindByNameEx(const LinkIdentity& identity, KindCode type);     // by LinkObj::IsMyIdentity
+LinkObj* LinkObjFindByIdentityAnyContext(const LinkIdentity& identity, KindCode type);
 // As the last two, in one list. With out, gives null and appends all to that; *err (may be null then) is 0 or kMemErr.
-LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, QuadChar type, bool anyContext, LinkObjList* out,
+LinkObj* FindLinkObjsByIdentity(LinkObjList& list, const LinkIdentity& identity, KindCode type, bool anyContext, LinkObjList* out,
                                 MgErr* err);
 // Whether an object has the name, or a reference waits for it: by its last part only, or whole.
 bool IsLinkNameInUse(const LinkIdentity& identity, bool byFileName);
@@ -48,5 +48,5 @@ LinkRef* FindFirstRefOfType(LinkRefList& list, int32_t* next);  // of kind 'KQLB
 using LinkObjIterator = LinkListIterator<LinkObj>;  // LinkObjIteratorBucket: made with a list, too
 
 // What is there now, for walks on which some may go; a watcher of what has gone gives null.
-std::vector<LinkObjWatcher> WatchLinkObjs(QuadChar type);
-std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, QuadChar type = kLinkBaseType);
+std::vector<LinkObjWatcher> WatchLinkObjs(KindCode type);
+std::vector<LinkRefWatcher> WatchRefs(LinkRefList& list, KindCode type = kLinkBaseType);

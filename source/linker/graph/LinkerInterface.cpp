@@ -70,7 +70,7 @@ LoadState* LinkerInterface::GetgLoadState() { return gLoadState; }
 
 void LinkerInterface::UninstallLoadProgressProc(int32_t handle) { Component<IProgressProc>::Get().UninstallLoadProgressProc(handle); }
 
-MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, int32_t purgeOnly, int32_t first, int32_t second)
+MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, int32_t first, int32_t second)
 {
     return ::PostCloseOrPurgeLinkObj(object, purgeOnly, first, second);
 }

@@ -163,7 +163,7 @@ void LoadState::NoteOtherFile(const LinkIdentity& wanted, const LinkIdentity& fo
 
 void ClearTopLevelLoadStateFlags(LoadState* load) { load->flags.Clear(LoadStateFlags::kTopLevelOnly); }
 
-ScopedLoadState::ScopedLoadState(const LinkIdentity& identity, LoadStateFlags flags, bool create, int32_t forceNew, LoadState* caller)
+ScopedLoadState::ScopedLoadState(const LinkIdentity& identity, LoadStateFlags flags, bool create, bool forceNew, LoadState* caller)
     : m_caller(caller), m_savedFlags(flags)
 {
     if (create && (!caller || forceNew > 0))

@@ -206,7 +206,7 @@ private:
 // The caller's load state, or one of its own when create is set and the caller has none or forceNew is positive.
 class ScopedLoadState {
 public:
-    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, int32_t forceNew, LoadState* caller);
+    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, LoadState* caller);
     ~ScopedLoadState();
     ScopedLoadState(const ScopedLoadState&) = delete;
     ScopedLoadState& operator=(const ScopedLoadState&) = delete;

@@ -161,7 +161,7 @@ MgErr SavableLinkObj::UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferA
 
 static LinkObj* RealOf(const AliasLinkObj* alias) { return const_cast<AliasLinkObj*>(alias)->GetRealLinkObj(); }
 
-bool AliasLinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const
+bool AliasLinkObj::IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const
 {
     return RealOf(this) && RealOf(this)->IsMyIdentity(identity, anyContext);
 }
@@ -183,7 +183,7 @@ int32_t AliasLinkObj::AllLinkRefsUnflattened()
     return real ? real->AllLinkRefsUnflattened() : LinkObj::AllLinkRefsUnflattened();
 }
 
-bool AliasLinkObj::Purge(int32_t direct, int32_t second)
+bool AliasLinkObj::Purge(Bool32 direct, int32_t second)
 {
     LinkObj* real = GetRealLinkObj();
     if (!real)

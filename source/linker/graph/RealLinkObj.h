@@ -8,7 +8,7 @@ class RealLinkObj : public LinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("RLLO");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObj() override { return this; }
     virtual int32_t AliasChanged(AliasLinkObj*) { return 0; }
@@ -31,7 +31,7 @@ public:
     MgErr AllowAliasesToExtendNeedToRedoSet(WhichBadObjs which, LinkObjSet* needToRedo) override;
 
 protected:
-    RealLinkObj(const LinkIdentity& identity, int32_t listed) : LinkObj(identity, listed) {}
+    RealLinkObj(const LinkIdentity& identity, bool listed) : LinkObj(identity, listed) {}
 
 private:
     MgErr CheckAlias(AliasLinkObj* alias, const char* verb, const char* preposition);
@@ -53,13 +53,13 @@ class SavableLinkObj : public RealLinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("SAVE");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || RealLinkObj::InheritsFrom(type); }
     int32_t LeakProofAdd() override;
     int32_t LeakProofRemove() override;
     MgErr UpdateNameSelfHead(const LinkIdentity& newIdentity, ReferAction action) override;
 
 protected:
-    SavableLinkObj(const LinkIdentity& identity, int32_t listed) : RealLinkObj(identity, listed) {}
+    SavableLinkObj(const LinkIdentity& identity, bool listed) : RealLinkObj(identity, listed) {}
 
 private:
     LinkIdentity m_preRenameIdentity = LinkIdentity::GetEmptyLinkIdentity();
@@ -71,16 +71,16 @@ class AliasLinkObj : public LinkObj {
 public:
     static constexpr QuadChar kType = MakeQuadChar("ALLO");
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj* GetRealLinkObjForErrReport() override { return GetRealLinkObj(); }
     virtual bool AliasRequiresUpdateNamePreflightParticipation() const { return true; }
     virtual MgErr RealLinkObjNameChanging(const LinkIdentity&, ReferAction) { return kNoErr; }
 
-    bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const override;
+    bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     int32_t AllLinkRefsUnflattened() override;
-    bool Purge(int32_t direct, int32_t second) override;
+    bool Purge(Bool32 direct, int32_t second) override;
     int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;

@@ -15,7 +15,7 @@ struct LinkRefKind {
 // At the start, before the first unit is loaded. A kind that is there already is reported and stays as it was.
 void RegisterLinkRefKinds(std::span<const LinkRefKind> kinds);
 void UnregisterLinkRefKinds();  // all of them
-const LinkRefKind* FindLinkRefKind(QuadChar kind);
+const LinkRefKind* FindLinkRefKind(KindCode kind);
 
 // Old files name the kind of the refee instead. What is no such name stays as it is.
 QuadChar MapOldLinkRefType(QuadChar referType, QuadChar code);

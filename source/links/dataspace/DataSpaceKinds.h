@@ -35,8 +35,8 @@ public:
     int32_t InsertOffset(int32_t offset) override;
     int32_t RemoveRef(int32_t offset) override;
     MgErr RepatchOffsets(DataSpace* dataSpace) override;
-    MgErr PatchOffset(DataSpace*, LinkObj*, int32_t) override { return kNoErr; }
-    MgErr UnPatchOffset(DataSpace*, int32_t) override { return kNoErr; }
+    MgErr PatchOffset(DataSpace*, LinkObj*, int32_t offset) override { return kNoErr; }
+    MgErr UnPatchOffset(DataSpace*, int32_t offset) override { return kNoErr; }
 
 protected:
     MgErr PatchCore(LinkObj* newRefee) override;

@@ -141,7 +141,7 @@ void StopArcCaching()
         FlushCachedArchive();
 }
 
-int32_t RTSetArchiveCache(int32_t on)
+int32_t RTSetArchiveCache(bool on)
 {
     const int32_t done = RTSetCleanupProc(ArchiveCacheCleanup, nullptr, on ? kCleanupOnIdle : kCleanupRemove);
     if (done)

@@ -13,7 +13,7 @@ MgErr CloseArchive(int32_t refnum, bool force = false);  // force: also when arc
 void StartArcCaching();
 void StopArcCaching();
 bool IsArcCaching();
-int32_t RTSetArchiveCache(int32_t on);  // until the calling program's end. 0: it was not called by a program
+int32_t RTSetArchiveCache(bool on);  // until the calling program's end. 0: it was not called by a program
 void CloseArchiveFiles();  // when the engine stops
 
 uint32_t ArcEntryModDate(const ADEntry* entry, int32_t refnum);  // of the entry, else of the archive; 0: unknown

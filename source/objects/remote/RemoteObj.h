@@ -38,7 +38,7 @@ public:
     bool IsServer() const { return m_isServer; }
     virtual void SetServerRef(uint32_t ref) { m_serverRef = ref; }
     virtual void ServerClientTransition(bool toServer);
-    virtual bool InheritsFrom(uint32_t) const { return false; }
+    virtual bool InheritsFrom(uint32_t type) const { return false; }
 
     // The channel's owner removes it before it ends. Adding one twice, or null, does nothing. kMemErr.
     virtual MgErr AddRChannel(RChannel* channel);

@@ -4,6 +4,7 @@
 // Libraries are called without any lock. While one opens a session its object counts as busy, and others wait.
 #pragma once
 #include "objects/RefObject.h"
+#include "objects/sessions/SessionCleanup.h"
 
 class DSTM;
 class JQDataReader;
@@ -23,54 +24,54 @@ extern "C" {
 
 // -- Classes of sessions, with the procedures of the library. One that is registered stays as it is.
 MgErr GMRegisterRCGenSessionInfo(const char* kindName, const char* className, const char* library, const char* open, const char* close,
-                                 int32_t cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
+                                 SessionCleanupMode cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
                                  const char* unregisterEvent, const char* openWithContext);
 MgErr GMRegisterRCGenSessionInfoViaClassDef(const GMRCClassDefinition* definition);
 MgErr GMRegisterRCGenSessionInfoWithParent(GMRCClassDefinition* definition);  // with all that descend from it, and its ancestors
 
 // -- The session of a refnum; 0, and no error, for a number that is no object or has none. hasId may be null, and becomes 1
 // when the session's class is known. kArgErr: no place for the session.
-MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, int32_t* hasId);
-MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, int32_t* hasId);  // kArgErr: no refnum
+MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, Bool32* hasId);
+MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, Bool32* hasId);  // kArgErr: no refnum
 MgErr UDCookieToSesn(const RefObject* const* refnum, uint32_t* session);
 MgErr UDCookieToName(LStrHandle* name, const RefObject* const* refnum);
 // Of one that has several, that of a class: its own, or one that it descends from.
-MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, int32_t* hasId);
-MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId);
+MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, Bool32* hasId);
+MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, Bool32* hasId);
 // With the two words of the number that tells variables of one name apart.
 MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, uint32_t* pair,
-                                 int32_t* hasId);
+                                 Bool32* hasId);
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.
-MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName);
+MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, Bool32 byName);
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, Bool32 byName);
 
 // -- Registration of a session that is open. Mode 0: what the class says.
-MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, int32_t cleanupMode);
+MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, SessionCleanupMode cleanupMode);
 // Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
-MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, int32_t cleanupMode,
+MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, SessionCleanupMode cleanupMode,
                      LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
 MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                         int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
+                         SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close);
 MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent);
 MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                          LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique);
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique);
 MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
-                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique);
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
+                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique);
 MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                            int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                            SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                             LStrHandle flatten, LStrHandle unflatten);
 MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                             int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                             SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                              LStrHandle flatten2, LStrHandle unflatten);
 MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind,
-                                  RefObject** refnum, int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open,
+                                  RefObject** refnum, SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open,
                                   LStrHandle close, LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent,
                                   LStrHandle unregisterEvent);
 
@@ -81,7 +82,7 @@ MgErr GMDisposeSesnPrivate(RefObject** refnum);   // without the library
 MgErr UDUnregisterSesn(RefObject** refnum);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
 MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, int32_t unregister);
-MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t unregister);
+MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, Bool32 unregister);
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum);
 
 // -- Events. Adds one to a class, unless it has one of that code. kNoOMClassErr
@@ -98,7 +99,7 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* map, int32_t index, cons
 
 // Stores session index of the refnum, whose object is made if need be. The caller holds the mutex. kArgErr: no refnum type,
 // or no such place: objects with more than one session have to get the places first.
-[[nodiscard]] MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, int32_t cleanupMode,
+[[nodiscard]] MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, SessionCleanupMode cleanupMode,
                                       const JQContext* context);
 void GMCloseRefObjSesn(RefObject* refnum);  // without the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName);  // the newest one; null: nobody has it

@@ -7,7 +7,8 @@ enum SessionCleanup : int32_t {
     kModeOfClass = 0,
     kCleanupWithUnit = 8,  // when the last top-level unit has ended that uses them. Other modes are those of the program's cleanup
 };
+using SessionCleanupMode = int32_t;  // one of them, or another mode of the cleanup of programs
 
-void RegisterSessionCleanup(RefObject* object, int32_t mode);
+void RegisterSessionCleanup(RefObject* object, SessionCleanupMode mode);
 // The object is without sessions from then on; nobody closes them.
 void ForgetSessions(RefObject* object);

@@ -237,7 +237,7 @@ MgErr UDRemoveSesnKind(uint32_t session, LStrHandle kindName, LStrHandle classNa
     });
 }
 
-MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t unregister)
+MgErr UDRemoveSesn(uint32_t session, LStrHandle kindName, LStrHandle className, Bool32 unregister)
 {
     return UDRemoveSesnKind(session, kindName, className, kRefUserDefined, unregister);
 }

@@ -85,9 +85,9 @@ static MgErr GetSession(const RefObject* refnum, const GMRCClassDefinition* defi
     return kNoErr;
 }
 
-MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, int32_t* hasId) { return GetSession(refnum, nullptr, session, {.hasId = hasId}); }
+MgErr GMCookieToSesn(const RefObject* refnum, uint32_t* session, Bool32* hasId) { return GetSession(refnum, nullptr, session, {.hasId = hasId}); }
 
-MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, int32_t* hasId)
+MgErr GMHandleToSesn(const RefObject* const* refnum, uint32_t* session, Bool32* hasId)
 {
     return refnum && *refnum ? GMCookieToSesn(*refnum, session, hasId) : kArgErr;
 }
@@ -96,18 +96,18 @@ MgErr UDCookieToSesn(const RefObject* const* refnum, uint32_t* session) { return
 
 MgErr UDCookieToName(LStrHandle* name, const RefObject* const* refnum) { return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1); }
 
-MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, int32_t* hasId)
+MgErr GMCookieAndClassToSesn(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, Bool32* hasId)
 {
     return GetSession(refnum, definition, session, {.hasId = hasId});
 }
 
-MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, int32_t* hasId)
+MgErr GMCookieAndClassToSesnExt(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, Bool32* hasId)
 {
     return info ? GetSession(refnum, definition, session, {hasId, info}) : kArgErr;
 }
 
 MgErr GMCookieAndClassToSesnExt2(const RefObject* refnum, const GMRCClassDefinition* definition, uint32_t* session, GMSesnInfo* info, uint32_t* pair,
-                                 int32_t* hasId)
+                                 Bool32* hasId)
 {
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }

@@ -47,7 +47,7 @@ static bool HasStrictInheritance(const TDROMId& id)
 }
 
 static MgErr GMOpenSesnCore(const GMRCClassDefinition* definition, const char* kindName, const char* className, RefnumKind kind, RefObject** refnum,
-                            const DSTM* map, int32_t index, int32_t byName)
+                            const DSTM* map, int32_t index, bool byName)
 {
     return CodeOf([&]() -> MgErr {
         if (!refnum || !map || !map->GetTME(index).GetTD())
@@ -58,12 +58,12 @@ static MgErr GMOpenSesnCore(const GMRCClassDefinition* definition, const char* k
     });
 }
 
-MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
+MgErr GMOpenSesn(const char* kindName, const char* className, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, Bool32 byName)
 {
     return GMOpenSesnCore(nullptr, kindName, className, kind, refnum, map, index, byName);
 }
 
-MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, int32_t byName)
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, Bool32 byName)
 {
     if (!definition)
         return kArgErr;

@@ -9,7 +9,7 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, int32_t cleanupMode,
+MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, SessionCleanupMode cleanupMode,
                         const JQContext* context)
 {
     if (!type.IsRefnum())
@@ -44,7 +44,7 @@ MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefOb
     return kNoErr;
 }
 
-MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, int32_t cleanupMode)
+MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, SessionCleanupMode cleanupMode)
 {
     if (!refnum)
         return kArgErr;
@@ -130,7 +130,7 @@ MgErr RegisterOwn(const OwnSession& own, const OtherProcs& others, RefObjCase re
     return CodeOf([&] { return RegisterOwn(own, InfoOf(own, others), refObjCase); });
 }
 
-RefObjCase CaseOf(int32_t unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
+RefObjCase CaseOf(bool unique) { return unique ? kRefObjMindsCase : kRefObjIgnoresCase; }
 
 // Images come from one library, whatever their owner says.
 MgErr RegisterImage(OwnSession own)
@@ -164,56 +164,56 @@ template <class Register> MgErr RegisterSpecial(const OwnSession& own, const cha
 
 #define OWN_SESSION(kind) {name, session, kindName, className, kind, refnum, cleanupMode, library, callingConvention, open, close}
 
-MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, int32_t cleanupMode,
+MgErr UDRegisterSesn(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefObject** refnum, SessionCleanupMode cleanupMode,
                      LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
 {
     return RegisterSpecial(OWN_SESSION(kRefUserDefined), "OCULImage", RegisterImage);
 }
 
 MgErr UDRegisterSesnKind(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                         int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
+                         SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close)
 {
     return RegisterSpecial(OWN_SESSION(kind), "FQDAQ", RegisterTask);
 }
 
 MgErr UDRegisterSesnKind2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                           LStrHandle registerEvent, LStrHandle unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
 }
 
 MgErr UDRegisterSesnKind3(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
-                          LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                          LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent}, CaseOf(unique));
 }
 
 MgErr UDRegisterSesnKind4(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                          int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
-                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, int32_t unique)
+                          SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle openWithContext,
+                          LStrHandle close, LStrHandle registerEvent, LStrHandle unregisterEvent, Bool32 unique)
 {
     return RegisterOwn(OWN_SESSION(kind), {.openWithContext = openWithContext, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent},
                        CaseOf(unique));
 }
 
 MgErr UDRegisterSesnFlatten(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                            int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                            SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                             LStrHandle flatten, LStrHandle unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
 }
 
 MgErr UDRegisterSesnFlatten2(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                             int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                             SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                              LStrHandle flatten2, LStrHandle unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
 }
 
 MgErr UDRegisterSesnFlattenEvents(LStrHandle name, uint32_t session, LStrHandle kindName, LStrHandle className, RefnumKind kind, RefObject** refnum,
-                                  int32_t cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
+                                  SessionCleanupMode cleanupMode, LStrHandle library, int32_t callingConvention, LStrHandle open, LStrHandle close,
                                   LStrHandle flatten2, LStrHandle unflatten, LStrHandle registerEvent, LStrHandle unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent});

@@ -1,6 +1,7 @@
 // Panel clients come through the web server, a module from outside: it accepts them, and hands their connections over.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <cstdint>
 
 // The module's object, which is compiled apart: the order of its functions never changes.
@@ -11,7 +12,7 @@ public:
     virtual int32_t Port() = 0;
     virtual const char* Address() = 0;  // as text
     virtual int32_t Descriptor() = 0;
-    virtual int32_t SetBlocking(int32_t on) = 0;  // 0: done
+    virtual int32_t SetBlocking(Bool32 on) = 0;  // 0: done
     // The number of bytes; 0 from Receive: the peer has closed. -1: none now. Below: the system's error, negative.
     virtual int32_t Receive(char* to, int32_t size) = 0;
     virtual int32_t Send(const char* from, int32_t size) = 0;

@@ -19,8 +19,8 @@ class FrontPanelExec final : public IFrontPanelExec {
         return ::QueueUpdate(header, element, queueElement, UpdateKind(kind));
     }
     void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, int32_t fromEvent) override { ::ProcessUpdateQueue(dataSpace, unit, fromEvent); }
-    void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify) override { ::ProcessUpdateDCOVal(header, element, notify); }
-    void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag) override { ::TellOfExecValue(unit, element, flag); }
+    void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify) override { ::ProcessUpdateDCOVal(header, element, notify); }
+    void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded) override { ::TellOfExecValue(unit, element, hasEnded); }
     void TellOfOperateValue(Gexon* unit, int32_t element) override { ::TellOfOperateValue(unit, element); }
 
     std::atomic<int32_t> m_userAction = 0;

@@ -13,10 +13,10 @@ static void TellMirrors(KQExecutionInterface* unit, const RemoteKQMethod& change
 }
 constexpr uint32_t kForMirrors = 2;  // as a flag of the method: hosts expect it
 
-void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag)
+void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded)
 {
     if (RemoteKQObjReady(unit))
-        return TellMirrors(&unit->m_execution, RemoteKQMethod(kUpdateDCOFromExecData, {element, 0, 0, flag}, fq::jq::remoteobject::RMethodFlags(kForMirrors)));
+        return TellMirrors(&unit->m_execution, RemoteKQMethod(kUpdateDCOFromExecData, {element, 0, 0, hasEnded}, fq::jq::remoteobject::RMethodFlags(kForMirrors)));
     FPPUpdateFPDCO(unit->m_execution.dataBlock, element);
     Component<IRTProtocol>::Get().RJQUpdateFPDCO(unit->m_execution.dataBlock, element);
 }

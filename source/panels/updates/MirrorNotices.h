@@ -7,6 +7,6 @@ namespace fq::jq::remoteobject {
 class RChannel;
 }
 
-void TellOfExecValue(Gexon* unit, int32_t element, int32_t flag);  // the code has written it. Flag: its run has ended
+void TellOfExecValue(Gexon* unit, int32_t element, Bool32 hasEnded);  // the code has written it. Flag: its run has ended
 void TellOfOperateValue(Gexon* unit, int32_t element);             // a program or a client has set it; other clients know that already
 void TellHostOfOperateValue(Gexon* unit, int32_t element, fq::jq::remoteobject::RChannel* host);  // again, and nobody else

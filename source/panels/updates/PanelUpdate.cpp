@@ -49,7 +49,7 @@ static bool TakeOver(DSHeader* header, int32_t element, const OperateValue& valu
     return true;
 }
 
-void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify)
+void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify)
 {
     if (!DSFPElement(header, element)) {
         DBG_REPORT(kDWarn, (DSFPElements(header) ? "FPDCO index out of table range" : "No FPDCOTable Entry"));

@@ -3,6 +3,6 @@
 #include "components/Forward.h"
 
 // One element: its value, and the new points of its charts.
-void ProcessUpdateDCOVal(DSHeader* header, int32_t element, int32_t notify);
+void ProcessUpdateDCOVal(DSHeader* header, int32_t element, Bool32 notify);
 enum class Refreshed { kNews, kAll };
 void RefreshFPDCOs(DataSpace* dataSpace, bool notify, Refreshed elements);

@@ -115,7 +115,7 @@ static void CopyTable(KQParamTable* to, const KQParamTable* from, uint32_t termi
 }
 
 MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle places,
-                     uint32_t* inputMask, int32_t keepsWorking)
+                     uint32_t* inputMask, Bool32 keepsWorking)
 {
     const TDRFunction pane = PaneOf(callee);
     CallStatus* const status = StatusOf(*pristine);

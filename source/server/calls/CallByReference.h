@@ -12,6 +12,6 @@ int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle expectedPlaces, uint32_
 // Makes the record for the unit that is there; pristine is the one that was compiled. kRecursionErr: the unit runs further up in the
 // chain of callers; the call through the reference is over then.
 MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, UHandle expectedPlaces,
-                     uint32_t* inputMask, int32_t keepsWorking);
+                     uint32_t* inputMask, Bool32 keepsWorking);
 // For a caller who needs his inputs as they are.
 MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, uint32_t* inputMask);

@@ -90,7 +90,7 @@ MgErr SetParamTableFlags(uint32_t kqRef)
 
 // -- Functions on the main thread
 
-MgErr RunFuncInUIThread(int32_t waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d)
+MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d)
 {
     if (!function)
         return kArgErr;

@@ -37,7 +37,7 @@ MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, EContext* runner, char* errorT
 MgErr SetParamTableFlags(uint32_t kqRef);
 
 using UIThreadFunction = void (*)(void*, void*, void*, void*);
-MgErr RunFuncInUIThread(int32_t waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d);
+MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d);
 
 EContext* GetEntryPointECWrapper();
 MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count);

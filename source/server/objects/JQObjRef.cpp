@@ -135,7 +135,7 @@ MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int3
 // -- Questions
 
 // Refnums of units and of objects can be equal: only the caller knows which it has.
-DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef)
+DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef)
 {
     if (isKQRef)
         return GetDSFromKQRef(ref);

@@ -41,7 +41,7 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon*, int32_t, uint32_t, JQObroFlags, uint32_t, int32_t, int32_t, JQObjRef**);
+    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t key, JQObroFlags, uint32_t kqRefFlags, int32_t index, int32_t subKind, JQObjRef**);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
 
     AppRefCore* const m_app;
@@ -72,7 +72,7 @@ MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
 MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also once somebody has released it
 // Of the unit that the reference is to, or that owns the object. Null: none, or elsewhere. Compiled code calls it.
-DSHeader* GetDSFromRef(uint32_t ref, int32_t isKQRef);
+DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);

@@ -122,7 +122,7 @@ template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t stat
     return err ? err : storing;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, int32_t status, int32_t code, ErrorSourceKind sourceKind, const void* source,
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source,
                                     LStrHandle appendInfo, DSHeader* header, int32_t extra)
 {
     return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, extra);
@@ -146,7 +146,7 @@ static bool HasErrorsHandled(const DSHeader* header)
     return unit && unit->m_persistFlags2 & kKQHandlesErrors && UseDefaultErrorHandling(unit) && !RunsForErrorHandler(header);
 }
 
-int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, int32_t notify)
+int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, Bool32 notify)
 {
     const int32_t itsCode = cluster && cluster->status ? cluster->code : code;
     if (notify)
@@ -157,7 +157,7 @@ int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* 
     return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nodeName)}, 0) != kNoErr;
 }
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, int32_t status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
+MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
                       int32_t extra)
 {
     return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, extra);
@@ -179,19 +179,19 @@ static std::string ListTextWithArgument(int32_t listId, int32_t argument)
     return text.empty() || !argument ? text : text + ArgumentText(argument);
 }
 
-MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, DSHeader* header, int32_t extra)
+MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, DSHeader* header, int32_t extra)
 {
     return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, extra);
 }
 
-MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
+MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
                              int32_t extra)
 {
     return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argument, 0)); }, nullptr, header, extra);
 }
 
-MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
-                                   DSHeader* header, int32_t listTextFirst, int32_t hasName, ConstPStr name, int32_t extra)
+MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
+                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, ConstPStr name, int32_t extra)
 {
     if (!LHStrLen(source))
         return SetErrorIOClustWithArg(cluster, status, code, listId, argument, header, extra);
@@ -208,7 +208,7 @@ MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, int32_t status, int32_
     return Set(cluster, status, code, makeText, nullptr, header, extra);
 }
 
-static MgErr SetWithInfo(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t argument, LStrHandle* appendInfo,
+static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle* appendInfo,
                          DSHeader* header, int32_t extra)
 {
     const auto makeText = [=] { return ListTextWithArgument(listId, argument); };
@@ -218,7 +218,7 @@ static MgErr SetWithInfo(ErrorIOClust* cluster, int32_t status, int32_t code, in
     return err;
 }
 
-MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, LStrHandle* appendInfo,
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, LStrHandle* appendInfo,
                                           DSHeader* header, int32_t extra)
 {
     return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, extra);
@@ -228,13 +228,13 @@ MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, int32_t status,
 static LStrHandle* InfoOf(int32_t* params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
 static int32_t ArgumentOf(const int32_t* params) { return params ? params[15] : 0; }
 
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params,
                                            DSHeader* header, int32_t extra)
 {
     return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, extra);
 }
 
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, int32_t status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
                                  int32_t extra)
 {
     return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, extra);

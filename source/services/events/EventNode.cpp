@@ -20,7 +20,7 @@ static std::span<const EventCase> CasesOf(const EventNodeRec* node)
     return {(*node->cases)->Cases(), std::min(uint32_t(std::max((*node->cases)->count, 0)), room)};
 }
 
-MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t* queueInHand, int32_t begins)
+MgErr EventNodeRTInit(void*, const EventNodeRec* node, uint32_t* queue, uint32_t* queueInHand, Bool32 begins)
 {
     if (!Component<IAppServerExec>::IsProvided() || !node || !node->cases || DSCheckHandle(node->cases) || !node->occurrence || !queue)
         return kArgErr;
@@ -102,7 +102,7 @@ int32_t GetEventRTData(DSHeader* header, const EventNodeRec* node, uint32_t queu
     return kNoEventYetErr;
 }
 
-MgErr EventNodeDoneProcessing(uint32_t queue, const EventNodeRec* node, uint32_t, uint32_t, uint32_t, QElement** waiting, int32_t skipsDone, uint32_t)
+MgErr EventNodeDoneProcessing(uint32_t queue, const EventNodeRec* node, uint32_t, uint32_t, uint32_t, QElement** waiting, Bool32 skipsDone, uint32_t)
 {
     if (!node)
         return kNoErr;

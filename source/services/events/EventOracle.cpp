@@ -66,7 +66,7 @@ template <class Test> void EventOracle::TakeRegistrations(Registrations* taken, 
     m_keyCount = m_keys.size();
 }
 
-MgErr EventOracle::DestroyQueueObject(uint32_t queue, int32_t force)
+MgErr EventOracle::DestroyQueueObject(uint32_t queue, Bool32 force)
 {
     DBG_REPORT(kDPrintf, "EventOracle::DestroyQueueObject " << queue);
     Registrations registrations;

@@ -37,7 +37,7 @@ public:
     // The occurrence, which may be 0, is set whenever an event comes.
     [[nodiscard]] MgErr CreateQueueObject(uint32_t* queue, uint32_t occurrence);
     // Also ends its registrations. An event that is being handled stays until its handler is done.
-    MgErr DestroyQueueObject(uint32_t queue, int32_t force);
+    MgErr DestroyQueueObject(uint32_t queue, Bool32 force);
     MgErr ObserveQueue(uint32_t queue, uint32_t occurrence);    // sets it for each event that is there already
     MgErr UnobserveQueue(uint32_t queue, uint32_t occurrence);
     bool IsQueue(uint32_t queue);

@@ -53,7 +53,7 @@ void UnregisterUDRefnumEvents(const RefObject* object)
 
 static void EndWithRun(void* refnum) { (void)DynEventFreeRegInfo(nullptr, uint32_t(uintptr_t(refnum)), 1, 0, 0); }  // the program may have ended it
 
-static RegistrationPtr New(int32_t count, int32_t isForCallbacks, uint32_t* refnum)
+static RegistrationPtr New(int32_t count, bool isForCallbacks, uint32_t* refnum)
 {
     RegistrationPtr made(new EventRegistrationObject(count, isForCallbacks));
     *refnum = gDynamicEventRegJar.NewCookie(made);
@@ -67,7 +67,7 @@ static RegistrationPtr New(int32_t count, int32_t isForCallbacks, uint32_t* refn
     return made;
 }
 
-DynEventRegHandle DynEventAllocRegInfo(int32_t count, int32_t isForCallbacks, uint32_t* refnum)
+DynEventRegHandle DynEventAllocRegInfo(int32_t count, Bool32 isForCallbacks, uint32_t* refnum)
 {
     constexpr int32_t kMostEntries = INT32_MAX / sizeof(DynEventEntry) - 1;
     if (!refnum || count < 0 || count > kMostEntries)
@@ -82,7 +82,7 @@ DynEventRegHandle DynEventAllocRegInfo(int32_t count, int32_t isForCallbacks, ui
     return registration ? registration->Info() : nullptr;
 }
 
-MgErr DynEventRegister(DSHeader*, uint32_t refnum, DynEventRegHandle info, int32_t registers, int32_t)
+MgErr DynEventRegister(DSHeader*, uint32_t refnum, DynEventRegHandle info, Bool32 registers, int32_t)
 {
     const RegistrationPtr registration = Find(refnum);
     if (!registration || registration->Info() != info)
@@ -90,7 +90,7 @@ MgErr DynEventRegister(DSHeader*, uint32_t refnum, DynEventRegHandle info, int32
     return registers ? registration->Register() : registration->UnregisterAll();
 }
 
-MgErr DynEventFreeRegInfo(DSHeader*, uint32_t refnum, int32_t force, int32_t unregisterArgument, int32_t)
+MgErr DynEventFreeRegInfo(DSHeader*, uint32_t refnum, Bool32 force, int32_t unregisterArgument, int32_t)
 {
     EventRegistrationObject* ended = nullptr;
     RTSetCleanupProc(EndWithRun, AsArgument(refnum), kCleanupRemove);

@@ -5,7 +5,7 @@
 #include "objects/sessions/GMSession.h"
 #include "types/core/DSTM.h"
 
-EventRegistrationObject::EventRegistrationObject(int32_t count, int32_t isForCallbacks) : m_wishes(uint32_t(count))
+EventRegistrationObject::EventRegistrationObject(int32_t count, bool isForCallbacks) : m_wishes(uint32_t(count))
 {
     m_info.Reset(OrThrow(reinterpret_cast<DynEventRegHandle>(DSNewHClr(uint32_t(count) * sizeof(DynEventEntry) + sizeof(DynEventRegInfo)))));
     OrThrow(gEventOracle.CreateQueueObject(&m_queue, 0));
@@ -131,7 +131,7 @@ MgErr EventRegistrationObject::UnregisterAll()
     return kNoErr;
 }
 
-void EventRegistrationObject::Close(int32_t force)
+void EventRegistrationObject::Close(bool force)
 {
     const ThMutexHolder lock(gEventOracle.RegistrationLock());
     m_isClosed = true;

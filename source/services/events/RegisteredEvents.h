@@ -42,12 +42,12 @@ struct Wish {
 // Its record belongs to compiled code, too: the engine never reads its own data from there.
 class EventRegistrationObject : public RefCounted<EventRegistrationObject> {
 public:
-    EventRegistrationObject(int32_t count, int32_t isForCallbacks);
+    EventRegistrationObject(int32_t count, bool isForCallbacks);
     ~EventRegistrationObject();
 
     MgErr Register();
     MgErr UnregisterAll();
-    void Close(int32_t force);
+    void Close(bool force);
     void TellLibraries(int32_t argument) const;  // that nobody waits for events of their sessions any more
     // Of sessions that go. The caller holds the registration lock, and the mutex of the objects.
     void AddEventsOf(const RefObject* object, std::vector<uint32_t>* codes) const;

@@ -9,7 +9,7 @@
 #include <exception>
 #include <utility>
 
-template <class Call> static int32_t CallFunction(int32_t setRTEHandle, bool mayCatch, Call call)
+template <class Call> static int32_t CallFunction(Bool32 setRTEHandle, bool mayCatch, Call call)
 {
     const int32_t token = setRTEHandle ? TlsSetRTEHandle() : 0;
     const int32_t result = CallOutside(call, mayCatch);
@@ -18,7 +18,7 @@ template <class Call> static int32_t CallFunction(int32_t setRTEHandle, bool may
     return result;
 }
 
-int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, DSHeader* header, int32_t elementPlace)
+int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementPlace)
 {
     auto* const clump = DSDatum<QElement>(header, elementPlace);
     EContext* const runner = clump->runner;
@@ -45,7 +45,7 @@ int32_t ExtFuncWrapper(ExtFuncGlue glue, int32_t setRTEHandle, int32_t noCatch, 
     return result;
 }
 
-MgErr ExtFuncCBWrapper(ExtFuncCallback callback, int32_t setRTEHandle, void** argument)
+MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** argument)
 {
     return CallFunction(setRTEHandle, true, [=] {
         callback(argument);

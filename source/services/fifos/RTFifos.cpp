@@ -251,7 +251,7 @@ static MgErr DeleteOne(uint32_t refnum, bool removesCleanup, std::shared_ptr<Fif
     return use && use.DeleteRefnum(fifo) ? kNoErr : kFifoDeletedErr;
 }
 
-MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removesCleanup)
+MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup)
 {
     if (!gFifoJar.IsValid())
         return kBadFifoRefErr;

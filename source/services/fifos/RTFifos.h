@@ -33,7 +33,7 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& shape, LStrHandle nam
 MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, LStrHandle* name, uint32_t dataKind,
                    int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
                    const uint16_t* options);
-MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removesCleanup);
+MgErr RTFIFODelete(const uint32_t* refnum, Bool32 all, Bool32 removesCleanup);
 MgErr RTFIFOReset(void* argument);
 MgErr RTFIFOUnreserve(void* argument);
 
@@ -48,4 +48,4 @@ MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time,
 // is there while the call lasts. kBadFifoRefErr
 [[nodiscard]] MgErr WithFifoInstance(uint32_t refnum, const std::function<MgErr(struct CNBFIFOInstance*)>& use);
 
-int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t);
+int32_t IsFIFORefNum(JQContext*, int32_t refnum, int32_t unused);

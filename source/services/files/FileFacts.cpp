@@ -23,7 +23,7 @@ static MgErr GiveText(LStrHandle* out, MgErr err, const void* text, int32_t leng
 
 // -- Files
 
-static MgErr ReadInfo(ConstPath path, bool withInfo, CFInfoRec* info, Path resolved, int32_t* isShortcut)
+static MgErr ReadInfo(ConstPath path, bool withInfo, CFInfoRec* info, Path resolved, Bool32* isShortcut)
 {
     if (!FIsAPath(path))
         return path ? kArgErr : kNotFoundErr;

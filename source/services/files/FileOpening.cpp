@@ -90,7 +90,7 @@ static MgErr GiveRefnum(ConstPath path, FileOpenMode access, const RecordFormat&
     return err;
 }
 
-MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, uint32_t* refnum, int32_t unbuffered)
+MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, uint32_t* refnum, Bool32 unbuffered)
 {
     if (refnum)
         *refnum = 0;
@@ -125,7 +125,7 @@ static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, const DSHeader*
 }
 
 MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
-               int32_t convert, const DSHeader* dataSpace)
+               Bool32 convert, const DSHeader* dataSpace)
 {
     access = access;
     deny = deny;

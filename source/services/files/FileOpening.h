@@ -18,13 +18,13 @@ enum FileOperation : int32_t {
 };
 
 // The refnum may be null: then the file is closed again at once.
-MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, uint32_t* refnum, int32_t unbuffered);
+MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, uint32_t* refnum, Bool32 unbuffered);
 
 // With a type the file is a datalog of such records. kConvertFirst: it is an old one, which has to be converted before it is
 // written to: the refnum is open, and the next call, with convert set, does that.
 constexpr MgErr kConvertFirst = -1;
 MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
-               int32_t convert, const DSHeader* dataSpace);
+               Bool32 convert, const DSHeader* dataSpace);
 
 MgErr FPClose(uint32_t refnum);
 MgErr RTFPClose(uint32_t refnum);  // by the program itself

@@ -46,7 +46,7 @@ static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, i
     return err;
 }
 
-MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, const int64_t* offset, int64_t* position, int32_t report)
+MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, const int64_t* offset, int64_t* position, Bool32 report)
 {
     mode = mode;
     const UsedFile file(refnum);
@@ -79,7 +79,7 @@ static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)
     return err;
 }
 
-MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, int32_t set, int32_t* size32, int64_t* size64)
+MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, Bool32 set, int32_t* size32, int64_t* size64)
 {
     mode = mode;
     const UsedFile file(refnum);
@@ -100,7 +100,7 @@ MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMod
 }
 
 // Who may not write a file can ask for its size all the same.
-static FileOpenMode AccessTo(uintptr_t file, int32_t isPath)
+static FileOpenMode AccessTo(uintptr_t file, bool isPath)
 {
     File probe = nullptr;
     if (!isPath || FMOpen(&probe, reinterpret_cast<ConstPath>(file), kFMReadWrite, kFMDenyNone))
@@ -109,7 +109,7 @@ static FileOpenMode AccessTo(uintptr_t file, int32_t isPath)
     return kFMReadWrite;
 }
 
-MgErr FPGetOrSetFileSize(uintptr_t file, int32_t isPath, const DSTM* map, int32_t typeIndex, FilePositionMode mode, int32_t set, int64_t* size64,
+MgErr FPGetOrSetFileSize(uintptr_t file, Bool32 isPath, const DSTM* map, int32_t typeIndex, FilePositionMode mode, Bool32 set, int64_t* size64,
                          uint32_t* refnumOut)
 {
     FileArgument to(file, isPath, kOpenFile, AccessTo(file, isPath), refnumOut);

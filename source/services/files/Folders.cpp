@@ -163,7 +163,7 @@ static MgErr DeleteAll(const PathRef& path, bool recursive)
     return err;
 }
 
-MgErr FPDeleteWithContents(ConstPath path, int32_t recursive)
+MgErr FPDeleteWithContents(ConstPath path, Bool32 recursive)
 {
     const MgErr err = CheckPath(path);
     return err ? err : CodeOf([&] { return DeleteAll(*path, recursive); });
@@ -372,12 +372,12 @@ static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath sourc
     return err;
 }
 
-MgErr FPCopy(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
+MgErr FPCopy(ConstPath source, ConstPath target, Path result, Bool32 overwrite, Path errorPath)
 {
     return CopyOrMovePath(&Transfer::Copy, Transfer(kCopying, overwrite), source, target, result, errorPath);
 }
 
-MgErr FPMove(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath)
+MgErr FPMove(ConstPath source, ConstPath target, Path result, Bool32 overwrite, Path errorPath)
 {
     return CopyOrMovePath(&Transfer::Move, Transfer(kMoving, overwrite), source, target, result, errorPath);
 }

@@ -9,9 +9,9 @@ MgErr FPListFolder(ConstPath folder, LStrHandle pattern, const DSTM* map, int32_
 MgErr FPCreateFolder(ConstPath path);  // with its parents. kExistsErr
 // kIOErr: the folder is not empty, and recursive is not set. Through a link to a folder its contents go; the link stays, and the
 // folder: kPermissionErr when only that was to go.
-MgErr FPDeleteWithContents(ConstPath path, int32_t recursive);
+MgErr FPDeleteWithContents(ConstPath path, Bool32 recursive);
 
 // To the target or, when that is a folder, into it. The result, or the path at which something failed, may be null.
 // kExistsErr: the target is there, and overwrite is not set. kArgErr: there is no folder for it, or it would move into itself.
-MgErr FPCopy(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath);
-MgErr FPMove(ConstPath source, ConstPath target, Path result, int32_t overwrite, Path errorPath);
+MgErr FPCopy(ConstPath source, ConstPath target, Path result, Bool32 overwrite, Path errorPath);
+MgErr FPMove(ConstPath source, ConstPath target, Path result, Bool32 overwrite, Path errorPath);

@@ -78,7 +78,7 @@ MgErr FPPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names)
     return err;
 }
 
-void FArrToPath(LStrArrayHandle names, int32_t relative, Path path)
+void FArrToPath(LStrArrayHandle names, bool relative, Path path)
 {
     PathRef made(relative > 0 ? PathRef::kRelative : PathRef::kAbsolute);
     for (int32_t i = 0; names && i < (*names)->count; i++) {
@@ -94,7 +94,7 @@ void FArrToPath(LStrArrayHandle names, int32_t relative, Path path)
     *path = made;
 }
 
-MgErr FPArrToPath(LStrArrayHandle names, int32_t relative, Path path)
+MgErr FPArrToPath(LStrArrayHandle names, Bool32 relative, Path path)
 {
     return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative, path); }), path) : kArgErr;
 }

@@ -67,7 +67,7 @@ static bool WriteHeldText(uint32_t refnum, LStrHandle text)
     return text && UseBuffer(refnum, [=](FileStream& stream) { return stream.WriteHeld((*text)->str, uint32_t((*text)->cnt)); });
 }
 
-MgErr FPWriteText(uintptr_t file, int32_t isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags)
+MgErr FPWriteText(uintptr_t file, Bool32 isPath, const void* data, const DSTM* map, int32_t typeIndex, uint32_t* refnumOut, int32_t flags)
 {
     const TDR& type = TypeAt(map, typeIndex);
     bool convert = flags & kConvertLineEnds;
@@ -199,7 +199,7 @@ static MgErr ReadLine(File file, LStrHandle* text)
     return err ? err : line.end ? kNoErr : kEndOfFileErr;
 }
 
-MgErr FPReadText(uintptr_t file, int32_t isPath, const int32_t* count, int32_t lines, int32_t convertEOL, void* data, const DSTM* map,
+MgErr FPReadText(uintptr_t file, Bool32 isPath, const int32_t* count, Bool32 lines, Bool32 convertEOL, void* data, const DSTM* map,
                  int32_t typeIndex, int32_t, uint32_t* refnumOut, const DSHeader*)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);

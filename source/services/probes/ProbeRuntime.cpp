@@ -70,13 +70,13 @@ class ProbeRunTimeIterface final : public IProbeRuntime {
             PurgeProbes(dataSpace, 0);
     }
 
-    void PurgeProbesOf(Gexon* unit, int32_t direct) override
+    void PurgeProbesOf(Gexon* unit, Bool32 direct) override
     {
         for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
             PurgeProbes(each, direct);
     }
 
-    static void PurgeProbes(DataSpace* dataSpace, int32_t direct)
+    static void PurgeProbes(DataSpace* dataSpace, Bool32 direct)
     {
         while (auto* const probe = static_cast<Gexon*>(dataSpace->Header()->probeUnits)) {
             ::UnhookProbe(probe);

@@ -156,4 +156,4 @@ inline JQContext* ContextOf(const QElement* clump) { return clump && clump->data
 
 // Lets the clump wait for the occurrence, or for the time to pass. 0. kCompletedErr: there is nothing to wait for. Else it
 // can't wait, and goes on.
-[[nodiscard]] MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout);
+[[nodiscard]] MgErr SuspendUntilRelaunch(bool mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout);

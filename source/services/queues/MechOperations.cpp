@@ -15,7 +15,7 @@ static MgErr Stomped(MgErr err)
     return err;
 }
 
-MgErr SuspendUntilRelaunch(int32_t mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout)
+MgErr SuspendUntilRelaunch(bool mustSuspend, QElement* clump, uint32_t occurrence, uint32_t handler, int32_t timeout)
 {
     if (!mustSuspend)
         return kCompletedErr;

@@ -7,7 +7,7 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"
 
-MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum, void*)
+MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum, void*)
 {
     if (!g_NMF) {
         DBG_REPORT(kDWarn, "notifiermechfactory not initialized. Why?");
@@ -16,7 +16,7 @@ MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t
     return g_NMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, 1, true);
 }
 
-MgErr NotifierRelease1(QElement* clump, uint32_t refnum, int32_t destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
+MgErr NotifierRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
                        void*)
 {
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
@@ -87,15 +87,15 @@ MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, const D
 
 // -- Waiting
 
-static MgErr WaitForNext(const MechCall& call, void* destination, int32_t preview, const SeenNotification& seen)
+static MgErr WaitForNext(const MechCall& call, void* destination, bool preview, const SeenNotification& seen)
 {
     if (const MgErr err = BeginWait(call, preview, destination))
         return err;
     return WithFactory(g_NMF, call.refnum, [&](MechFactory& notifiers) { return notifiers.FetchMech(call, destination, seen); });
 }
 
-MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
-                   int32_t ignorePrevious, uint32_t* lastSeen)
+MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
+                   Bool32 ignorePrevious, uint32_t* lastSeen)
 {
     return lastSeen ? WaitForNext({clump, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
 }
@@ -116,8 +116,8 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
     return *history;
 }
 
-MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
-                           int32_t ignorePrevious, SeqCountMap** history)
+MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
+                           Bool32 ignorePrevious, SeqCountMap** history)
 {
     if (!history)
         return kFailureErr;

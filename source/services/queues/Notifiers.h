@@ -6,8 +6,8 @@
 
 class DSTM;
 
-MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum, void*);
-MgErr NotifierRelease1(QElement* clump, uint32_t refnum, int32_t destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
+MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum, void*);
+MgErr NotifierRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
                        void*);
 MgErr NotifierStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
                      void* notification, void*);
@@ -15,11 +15,11 @@ MgErr NotifierStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t
 // Never waits. The datum then holds something else to release.
 MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*);
 // The last notification, unless the caller has seen it; then the next one. lastSeen is its number, 0 before the first.
-MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
-                   int32_t ignorePrevious, uint32_t* lastSeen);
+MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
+                   Bool32 ignorePrevious, uint32_t* lastSeen);
 // For a node that may get another notifier each time: it has a number for each.
-MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview,
-                           int32_t ignorePrevious, SeqCountMap** history);
+MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
+                           Bool32 ignorePrevious, SeqCountMap** history);
 int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** history);
 int32_t UninitSeqCountMap(SeqCountMap** history);
 
@@ -37,7 +37,7 @@ MgErr NotifierCancel(QElement* clump, uint32_t refnum, const DSTM* map, int32_t 
 MgErr NotifierTimeout(RelaunchData* record);
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence);
 
-int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t);
+int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t unused);
 
 // Event structures can wait for notifications, too. Whoever runs them provides this.
 class INotifierEvents {

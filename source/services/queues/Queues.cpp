@@ -3,7 +3,7 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 
-MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum,
+MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum,
                   int32_t maxSize, void*)
 {
     if (!g_QMF) {
@@ -13,7 +13,7 @@ MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t in
     return g_QMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, maxSize, false);
 }
 
-MgErr QueueRelease1(QElement* clump, uint32_t refnum, int32_t destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*)
+MgErr QueueRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*)
 {
     return WithFactory(g_QMF, refnum, [=](MechFactory& queues) {
         return queues.ReleaseMech(clump, refnum, destroy, TypeAt(map, index), elements, name);
@@ -58,7 +58,7 @@ MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, uint8_t* 
     return err == kCompletedErr ? kNoErr : err;
 }
 
-MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
+MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview)
 {
     const MechCall call{clump, refnum, record, timeout};
     if (const MgErr err = BeginWait(call, preview, destination))
@@ -66,7 +66,7 @@ MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t 
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.FetchMech(call, destination, {}); });
 }
 
-MgErr QueuePreview(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview)
+MgErr QueuePreview(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview)
 {
     return QueueDequeue(clump, refnum, destination, timeout, record, preview);
 }

@@ -13,9 +13,9 @@ class JQContext;
 // Types are those of entries of a type map; a negative index: none. Outputs may be null unless a line says otherwise.
 
 // kFailureErr: no type, or queues are not there. kNoSuchNameErr; kTypeDiffersErr; kZeroLengthErr; kMemErr
-MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, int32_t create, uint8_t* isNew, uint32_t* refnum,
+MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum,
                   int32_t maxSize, void*);
-MgErr QueueRelease1(QElement* clump, uint32_t refnum, int32_t destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*);
+MgErr QueueRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*);
 MgErr QueueStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
                   int32_t* maxSize, const DSTM* map, int32_t index, void* elements, uint8_t returnElements, void*);
 
@@ -23,12 +23,12 @@ MgErr QueueStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* p
 MgErr QueueEnqueue(QElement* clump, uint32_t refnum, int32_t place, void* datum, int32_t timeout, RelaunchData* record);
 // Never waits. Overflow: there was no room, and the datum holds the oldest element.
 MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, uint8_t* overflow, void*);
-MgErr QueuePreview(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview);
-MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, int32_t preview);
+MgErr QueuePreview(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview);
+MgErr QueueDequeue(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview);
 MgErr QueueFlush(QElement* clump, uint32_t refnum, const DSTM* map, int32_t index, void* elements, void*);
 
 // The time-out routines of records.
 MgErr QueueTimeoutRead(RelaunchData* record);
 MgErr QueueTimeoutWrite(RelaunchData* record);
 
-int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t);
+int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t unused);

@@ -52,5 +52,5 @@ void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* clump);  //
 void DataValueStoreDSInit(DSHeader* header);
 MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t type);
 
-int32_t IsDataValRefNum(JQContext* context, int32_t refnum, int32_t);
+int32_t IsDataValRefNum(JQContext* context, int32_t refnum, int32_t unused);
 IVarStorage* GetVarStorage();

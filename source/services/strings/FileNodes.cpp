@@ -10,7 +10,7 @@
 
 static MgErr Negative(MgErr err) { return err == kMemErr || err < 0 ? err : MgErr(-err); }
 
-MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
                       const ArgumentRecord* arguments, const DSTM* typeMap)
 {
     std::string text;
@@ -82,7 +82,7 @@ static MgErr ScanFile(File file, LStrHandle format, const FormatArguments& outpu
     return ScanAhead(file, scan, &err) ? err : ScanWindows(file, scan);
 }
 
-MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
                      const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);

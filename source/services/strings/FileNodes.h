@@ -6,9 +6,9 @@
 #include "text/strings/LString.h"
 
 // Writes where the file stands. A path's file is made if need be.
-MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+MgErr DoFilPrintfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
                       const ArgumentRecord* arguments, const DSTM* typeMap);
 
 // The file then stands behind what was read.
-MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, int32_t isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
+MgErr DoFilScanfNode(LStrHandle format, uintptr_t file, Bool32 isPath, uint32_t* refnumOut, int32_t count, int32_t* failIndex,
                      const void* const* defaults, const ArgumentRecord* outputs, const DSTM* typeMap);

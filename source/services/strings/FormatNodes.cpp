@@ -119,7 +119,7 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining,
 }
 
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output,
-                  int32_t formatLength, const uint8_t* format, void* rest, int32_t restByReference)
+                  int32_t formatLength, const uint8_t* format, void* rest, Bool32 restByReference)
 {
     if (!typeMap)
         return kArgErr;

@@ -26,7 +26,7 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* remaining,
 
 // One value; the rest of the text goes where StoreRestOfString puts it.
 MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, const void* byDefault, void* output,
-                  int32_t formatLength, const uint8_t* format, void* rest, int32_t restByReference);
+                  int32_t formatLength, const uint8_t* format, void* rest, Bool32 restByReference);
 
 // What the nodes for strings and those for files have in common. The program's format is checked first.
 [[nodiscard]] MgErr PrintValues(LStrHandle format, int32_t count, int32_t* failIndex, const ArgumentRecord* records, const DSTM* typeMap,

@@ -324,13 +324,13 @@ static bool FindMatch(LStrHandle compiled, int32_t length, const uint8_t* text, 
     return false;
 }
 
-static bool IsIn(const uint8_t* text, const void* piece, int32_t byReference)
+static bool IsIn(const uint8_t* text, const void* piece, bool byReference)
 {
     return piece && !byReference && LiesIn(text, *static_cast<const LStrHandle*>(piece));
 }
 
 MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,
-                   int32_t* offsetPast, int32_t byReference)
+                   int32_t* offsetPast, Bool32 byReference)
 {
     enum { kBefore = 1, kMatch = 2, kAfter = 4 };
     length = std::max(length, 0);

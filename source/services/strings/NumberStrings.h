@@ -1,6 +1,7 @@
 // Numbers as text of a minimum width, as compiled program code makes them. Values come by address under the type codes of
 // NumericSupport.h. Results go to a handle variable, which may hold null.
 #pragma once
+#include "text/numbers/KCode.h"
 #include "text/numbers/NumericSupport.h"
 #include "types/core/DSTM.h"
 
@@ -9,15 +10,15 @@
 
 // In base 2, 8, 10 or 16; integers below 64 bits lie in slots of 32. Only base 10 has a sign and is filled up with blanks,
 // the others with zeros.
-MgErr RTMakeIntStr(int32_t width, NumType numType, const void* value, LStrHandle* output, int32_t base, int32_t isSigned);
+MgErr RTMakeIntStr(int32_t width, NumType numType, const void* value, LStrHandle* output, int32_t base, Bool32 isSigned);
 // With so many digits behind the decimal point, which is the system's or a dot.
-MgErr RTMakeExpStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value);
-MgErr RTMakeFraStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value);
-MgErr RTMakeEngStr(int32_t width, int32_t precision, int32_t localDecimal, LStrHandle* output, NumType numType, const void* value);
+MgErr RTMakeExpStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, const void* value);
+MgErr RTMakeFraStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, const void* value);
+MgErr RTMakeEngStr(int32_t width, int32_t precision, Bool32 localDecimal, LStrHandle* output, NumType numType, const void* value);
 
 // Numbers of any type, also fixed-point ones, in a display format (text/numbers/KCode.h). kArgErr: the type is no number's.
-MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, int16_t kCode, int32_t localDecimal,
+MgErr RTMakeStrTDR(const DSTM* typeMap, int32_t typeIndex, const void* value, int32_t width, KCode kCode, Bool32 localDecimal,
                    LStrHandle* output);
 // Reads from *offset on, which moves behind the number. Without one the value is 0 and the offset stays.
-MgErr RTStrToNumTDR(int32_t* offset, LStrHandle text, int16_t kCode, int32_t localDecimal, const DSTM* typeMap, int32_t typeIndex,
+MgErr RTStrToNumTDR(int32_t* offset, LStrHandle text, KCode kCode, Bool32 localDecimal, const DSTM* typeMap, int32_t typeIndex,
                     void* output);

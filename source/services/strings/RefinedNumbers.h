@@ -1,10 +1,11 @@
 // Numbers with a count of significant digits, or without zeros at the end of their fraction.
 #pragma once
+#include "text/numbers/KCode.h"
 #include "text/numbers/NumericSupport.h"
 #include <cstdint>
 #include <string>
 
 // As NumToTextEx with a k-code for real numbers. With significantDigits the precision counts all digits of the number, and
 // what lies before the decimal point beyond them is 0.
-std::string FormatNumberRefined(const void* value, NumType numType, int16_t kCode, int32_t precision, bool significantDigits,
+std::string FormatNumberRefined(const void* value, NumType numType, KCode kCode, int32_t precision, bool significantDigits,
                                 bool trimZeros, uint8_t decimalPoint, int32_t* exponent);

@@ -409,8 +409,8 @@ std::string InsertEverywhere(std::string_view string, std::string_view text)
 
 }  // namespace
 
-MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const char* subject, int32_t subjectLength, int32_t caseInsensitive,
-                            int32_t multiline, int32_t startOffset, Int32ArrayHandle* offsets)
+MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const char* subject, int32_t subjectLength, bool caseInsensitive,
+                            bool multiline, int32_t startOffset, Int32ArrayHandle* offsets)
 {
     if (!offsets)
         return kArgErr;
@@ -429,7 +429,7 @@ MgErr RegExpCompileAndMatch(const char* pattern, int32_t patternLength, const ch
     return err;
 }
 
-MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseInsensitive, int32_t multiline, int32_t literal, int32_t startOffset,
+MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, bool caseInsensitive, bool multiline, bool literal, int32_t startOffset,
                   Int32ArrayHandle* offsets)
 {
     const std::string escaped = literal ? Escaped(ViewOf(pattern)) : std::string();
@@ -563,8 +563,8 @@ MgErr EscapeRegExp(LStrHandle text)
     return SetLStrHandleText(&text, escaped.data(), int32_t(escaped.size()));
 }
 
-static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, std::string_view string, int32_t caseInsensitive,
-                            int32_t multiline, int32_t startOffset, int32_t replaceAll, int32_t* count, int32_t* past, std::string* result)
+static MgErr ReplaceMatches(std::string_view pattern, std::string_view replacement, std::string_view string, bool caseInsensitive,
+                            bool multiline, int32_t startOffset, bool replaceAll, int32_t* count, int32_t* past, std::string* result)
 {
     RegExpression expression;
     if (const MgErr err = expression.Compile(pattern, caseInsensitive, multiline))
@@ -584,8 +584,8 @@ static MgErr ReplaceMatches(std::string_view pattern, std::string_view replaceme
     return err;
 }
 
-MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* string, int32_t caseInsensitive, int32_t multiline,
-                    int32_t literal, int32_t startOffset, int32_t replaceAll, int32_t* replacements, int32_t* past)
+MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* string, Bool32 caseInsensitive, Bool32 multiline,
+                    Bool32 literal, int32_t startOffset, Bool32 replaceAll, int32_t* replacements, int32_t* past)
 {
     int32_t count = 0, next = -1;
     if (replacements)

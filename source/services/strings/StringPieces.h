@@ -15,7 +15,7 @@ inline std::string_view ViewOf(LStrHandle h) { return {reinterpret_cast<const ch
 constexpr int32_t kMaxMadeString = (1 << 30) - 64;  // as large as arrays get; more is kMemErr
 
 // The rest of a text: a view of it (an SString) with byReference, else a copy in a handle variable.
-[[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, int32_t byReference);
+[[nodiscard]] MgErr StoreRestOfString(int32_t length, const uint8_t* text, void* rest, bool byReference);
 // Whether the text is part of what the handle holds: a result that replaces it would take the text away.
 bool LiesIn(const uint8_t* text, LStrHandle h);
 bool HasPrefix(int32_t length, const uint8_t* text, int32_t prefixLength, const uint8_t* prefix);
@@ -36,7 +36,7 @@ MgErr IndexLineConcat(int32_t prefixLength, const uint8_t* prefix, int32_t lineI
 
 // Takes the first string off the beginning of the text, else the second one, else nothing.
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, const uint8_t* first, int32_t secondLength,
-                  const uint8_t* second, uint8_t* isFirst, void* rest, int32_t restByReference);
+                  const uint8_t* second, uint8_t* isFirst, void* rest, Bool32 restByReference);
 
 struct StringElements {  // each begins with a string's handle
     const uint8_t* first;
@@ -44,7 +44,7 @@ struct StringElements {  // each begins with a string's handle
     int32_t stride;
 };
 // The same with many strings; the index of the first that fits, or -1. An empty one always does.
-MgErr IndexStrip(int32_t length, const uint8_t* text, const StringElements* strings, int32_t* index, void* rest, int32_t restByReference);
+MgErr IndexStrip(int32_t length, const uint8_t* text, const StringElements* strings, int32_t* index, void* rest, Bool32 restByReference);
 
 // By the string that each element begins with, in the locale's order; the error of the comparison.
 MgErr LocaleAwareStringArraySort(uint8_t* elements, int32_t count, int32_t stride);

@@ -18,12 +18,12 @@ static int32_t NumTypeOf(const JQDataPtr& value) { return PlainTypeCode(value.Ge
 static bool IsNumber(const JQDataPtr& value) { return IsBasicNumericCode(value.GetTD().GetTypeCode()); }
 static bool IsReal(const JQDataPtr& value) { return IsNumber(value) && NumClass(NumTypeOf(value)) != kComplex; }
 
-static MgErr PutText(LStrHandle* text, int32_t append, const char* made, int32_t length)
+static MgErr PutText(LStrHandle* text, bool append, const char* made, int32_t length)
 {
     return append ? JQSubString(text).Append(made, length) : LStrFromPtr(text, length, made);
 }
 
-MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, int32_t append, int32_t utc)
+MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, Bool32 append, Bool32 utc)
 {
     if (!value.GetData() || !(value.GetTD().IsTimestamp() || IsReal(value))) {
         DBG_REPORT(kDWarn, "AbsTimeToText called with inappropriate JQDataPtr");
@@ -43,7 +43,7 @@ MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandl
     return AbsTimeToText(format, &time, text, append, digits, utc);
 }
 
-MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, int32_t append)
+MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, Bool32 append)
 {
     if (!value.GetData() || !IsNumber(value)) {
         DBG_REPORT(kDWarn, "RelTimeToText called with non-numeric data");
@@ -199,7 +199,7 @@ MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* 
     return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
-MgErr FormatDateTimeString(LStrHandle format, NumType typeCode, void* datum, int32_t utc, LStrHandle* output)
+MgErr FormatDateTimeString(LStrHandle format, NumType typeCode, void* datum, Bool32 utc, LStrHandle* output)
 {
     AutoDSHandle<LStrHandle> expanded;
     const JQSubString given = LHStrLen(format) ? JQSubString(format) : JQSubString("%c");

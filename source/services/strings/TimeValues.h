@@ -7,8 +7,8 @@
 #include "types/core/variants/DataPtr.h"
 
 // Infinities and what is no number become their own words, whatever the format. kArgErr: data of another type.
-[[nodiscard]] MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, int32_t append, int32_t utc);
-[[nodiscard]] MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, int32_t append);
+[[nodiscard]] MgErr AbsTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, Bool32 append, Bool32 utc);
+[[nodiscard]] MgErr RelTimeToText(const JQSubString& format, const JQDataPtr& value, LStrHandle* text, Bool32 append);
 
 // The initial value, unless it has no datum, supplies what the text doesn't say. An output without a datum takes nothing.
 [[nodiscard]] MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, const JQDataPtr& initial,
@@ -21,4 +21,4 @@
 [[nodiscard]] MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* offset, const JQDataPtr& output);
 
 // For compiled program code. An empty format is "%c". The type code is that of a number or kTimeStampCode.
-MgErr FormatDateTimeString(LStrHandle format, NumType typeCode, void* datum, int32_t utc, LStrHandle* output);
+MgErr FormatDateTimeString(LStrHandle format, NumType typeCode, void* datum, Bool32 utc, LStrHandle* output);

@@ -49,7 +49,7 @@ static const uint8_t* SkipValue(const uint8_t* at, const uint8_t* end, uint8_t c
     }
 }
 
-static bool MayBegin(const uint8_t* at, const uint8_t* end, int32_t plusAllowed, int32_t minusAllowed)
+static bool MayBegin(const uint8_t* at, const uint8_t* end, bool plusAllowed, bool minusAllowed)
 {
     if (at == end || *at == ' ')
         return false;
@@ -84,8 +84,8 @@ private:
 
 }  // namespace
 
-static int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed,
-                             int32_t minusAllowed, ValueEnds* ends)
+static int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
+                             bool minusAllowed, ValueEnds* ends)
 {
     const uint8_t* at = *position;
     const uint8_t* const textEnd = text + length;
@@ -110,8 +110,8 @@ static int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const
     return 1;
 }
 
-int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, int32_t plusAllowed,
-                      int32_t minusAllowed)
+int32_t MatchOperator(const uint8_t** position, const uint8_t* end, const uint8_t* text, int32_t length, bool plusAllowed,
+                      bool minusAllowed)
 {
     ValueEnds ends;
     return MatchOperator(position, end, text, length, plusAllowed, minusAllowed, &ends);
@@ -318,7 +318,7 @@ std::string_view Tokenizer::Read(const uint8_t* start, int32_t* index, const uin
 static bool IsCacheOf(const TokenizeCache& cache) { return cache.operatorOrder && cache.delimiterOrder && cache.firstWithByte; }
 
 MgErr TokenizeString(const uint8_t* text, int32_t length, LStrArrayHandle* delimiters, LStrArrayHandle operators, int32_t* offset,
-                     int32_t emptyTokens, LStrHandle* token, int32_t* tokenIndex, TokenizeCache* cache)
+                     Bool32 emptyTokens, LStrHandle* token, int32_t* tokenIndex, TokenizeCache* cache)
 {
     if (!offset || length < 0)
         return kArgErr;

@@ -93,7 +93,7 @@ static int16_t IntegerKCode(uint8_t code)  // 0: the code is that of a real numb
     return 0;
 }
 
-static void PutNumber(const FormatConversion& how, uint8_t decimalPoint, int32_t numType, const void* value, int16_t kCode, std::string* to)
+static void PutNumber(const FormatConversion& how, uint8_t decimalPoint, int32_t numType, const void* value, KCode kCode, std::string* to)
 {
     char text[1024];
     const int32_t length = NumToTextEx(value, NumType(numType), &kCode, text, sizeof text, decimalPoint);
@@ -111,8 +111,8 @@ private:
     void ConvertToLabel(const TDR& type);
     int16_t ChooseKCode() const;
     bool IsLarge(const void* value, int32_t numType) const;
-    std::string Print(int16_t kCode, int32_t* decade) const;
-    std::string PrintWithPrefix(int16_t kCode);
+    std::string Print(KCode kCode, int32_t* decade) const;
+    std::string PrintWithPrefix(KCode kCode);
 
     const FormatConversion& m_how;
     uint8_t m_decimalPoint;
@@ -196,7 +196,7 @@ int16_t NumberFormatter::ChooseKCode() const
     return isLarge ? int16_t(scientific) : fixed;
 }
 
-std::string NumberFormatter::Print(int16_t kCode, int32_t* decade) const
+std::string NumberFormatter::Print(KCode kCode, int32_t* decade) const
 {
     if (m_how.significantDigits || m_how.trimZeros)
         return FormatNumberRefined(m_value, NumType(m_numType), kCode, m_precision, m_how.significantDigits, m_how.trimZeros, m_decimalPoint,
@@ -206,7 +206,7 @@ std::string NumberFormatter::Print(int16_t kCode, int32_t* decade) const
 }
 
 // Number and label have one prefix between them: the number chooses it, and the label shows it.
-std::string NumberFormatter::PrintWithPrefix(int16_t kCode)
+std::string NumberFormatter::PrintWithPrefix(KCode kCode)
 {
     int32_t decade = m_decade;
     const std::string text = Print(kCode, &decade);

@@ -166,7 +166,7 @@ static void MakeAlarm(const char* name, int32_t number, uint32_t argument, Timed
 }
 
 int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
-                                      uint32_t sourceArgument, const char* sourceKind, int32_t skipsSource, int32_t reserves, uint32_t controller)
+                                      uint32_t sourceArgument, const char* sourceKind, Bool32 skipsSource, Bool32 reserves, uint32_t controller)
 {
     error->status = 0;
     error->code = kNoErr;
@@ -236,7 +236,7 @@ static int32_t SecondaryCode(LStrHandle kind, int32_t mode)
     return number == kFirstOther ? 1 : number == kSecondOther ? 2 : -1;
 }
 
-int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, int32_t keepsName)
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, Bool32 keepsName)
 {
     static constexpr char kScanEngine[] = "Synchronize to Scan Engine";
     if (const MgErr err = gLibraryError)
@@ -287,7 +287,7 @@ static void CopyError(const ErrorIOClust& from, ErrorIOClust* to)
         (*to->source)->cnt = 0;
 }
 
-int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* to, int32_t all)
+int32_t DataNodeSpecialCopy(const TimedLoopDataNode* from, TimedLoopDataNode* to, Bool32 all)
 {
     std::ranges::copy(from->times, to->times);
     to->wordF = from->wordF;

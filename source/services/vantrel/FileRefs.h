@@ -13,7 +13,7 @@ void UninitVantrelSupport();
 bool AreVantrelFilesBeingClosed();
 void AwaitVantrelCloses();
 
-int32_t IsVantrelFileRefNum(JQContext*, int32_t refnum, int32_t);
+int32_t IsVantrelFileRefNum(JQContext*, int32_t refnum, int32_t unused);
 
 // These throw, and need gVntMutex.
 int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr

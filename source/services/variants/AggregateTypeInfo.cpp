@@ -62,7 +62,7 @@ MgErr GVariantTDR_ModifyArray(JqVariant** slot, JqVariant** elementType, UHandle
     }));
 }
 
-MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, int32_t isColumnVector)
+MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector)
 {
     if (!slot)
         return kArgErr;

@@ -26,7 +26,7 @@ MgErr GVariantTDR_GetJQClassInfo(JqVariant** slot, LStrHandle* className, UHandl
 }
 
 MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* className1, const char* kindName1, const char* className2, const char* kindName2,
-                                                  int32_t* isSameClass, int32_t* secondIsAncestor, int32_t* firstIsAncestor)
+                                                  Bool32* isSameClass, Bool32* secondIsAncestor, Bool32* firstIsAncestor)
 {
     if (!isSameClass || !secondIsAncestor || !firstIsAncestor)
         return kArgErr;

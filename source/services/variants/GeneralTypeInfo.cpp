@@ -57,7 +57,7 @@ MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot)
     });
 }
 
-MgErr GVariantTDR_GetGenericity(JqVariant** slot, int32_t* isGeneric, int32_t* isSemiGeneric)
+MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric)
 {
     if (!slot || !isGeneric || !isSemiGeneric)
         return kArgErr;
@@ -67,7 +67,7 @@ MgErr GVariantTDR_GetGenericity(JqVariant** slot, int32_t* isGeneric, int32_t* i
     return kNoErr;
 }
 
-MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, int32_t generic)
+MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic)
 {
     if (!slot)
         return kArgErr;

@@ -42,8 +42,8 @@ MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label
 MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path);  // into a path that is there
 int32_t GVariantTDR_ContainsTypeDef(JqVariant** slot);           // also inside
 MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot);       // also inside; keeps the attributes
-MgErr GVariantTDR_GetGenericity(JqVariant** slot, int32_t* isGeneric, int32_t* isSemiGeneric);
-MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, int32_t generic);
+MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric);
+MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic);
 MgErr GVariantTDR_ModifyName(JqVariant** slot, const char* label, TypedefInfo* typedefInfo);  // null: keeps the typedef
 MgErr GVariantTDR_ModifyString(...);  // kNotImplementedErr, as the next one
 MgErr GVariantTDR_ModifyTag(...);
@@ -65,7 +65,7 @@ MgErr GVariantTDR_ModifyNumericFxpIncludeOverflowStatus(JqVariant** slot, const 
 MgErr GVariantTDR_GetArrayInfo(JqVariant** slot, JqVariant** elementType, UHandle* dimSizes);  // int32_t; -1: any size
 MgErr GVariantTDR_GetColumnVectorInfo(JqVariant** slot, uint8_t* isColumnVector);
 MgErr GVariantTDR_ModifyArray(JqVariant** slot, JqVariant** elementType, UHandle* dimSizes);  // null: keeps the dimensions
-MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, int32_t isColumnVector);  // kArgErr: more than one dimension
+MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector);  // kArgErr: more than one dimension
 MgErr GVariantTDR_GetClusterInfo(JqVariant** slot, UHandle* elements);
 MgErr GVariantTDR_ModifyCluster(JqVariant** slot, UHandle* elements);
 MgErr GVariantTDR_GetMDTInfo(JqVariant** slot, int16_t* flavor, JqVariant** waveType);  // the type is the cluster of its data
@@ -97,7 +97,7 @@ MgErr GVariantTDR_ModifyKQ(JqVariant** slot, int32_t patternId, int32_t patternV
 MgErr GVariantTDR_GetJQClassInfo(JqVariant** slot, LStrHandle* className, UHandle* nameParts);
 // Of classes that libraries define for refnums.
 MgErr GVariantTDR_GetUserDefinedClassRelationship(const char* className1, const char* kindName1, const char* className2, const char* kindName2,
-                                                  int32_t* isSameClass, int32_t* secondIsAncestor, int32_t* firstIsAncestor);
+                                                  Bool32* isSameClass, Bool32* secondIsAncestor, Bool32* firstIsAncestor);
 
 // -- Values. Integers, enums, booleans and fixed-point numbers, also in clusters and arrays of one dimension, get random values; the
 // last ones from lower up to, but not including, upper, if these hold fixed-point numbers of the type's range.

@@ -127,7 +127,7 @@ int32_t TimeFlagsOfFormat(const JQSubString& timeFormat)
 
 }  // namespace
 
-KCodeParts SplitKCode(int16_t kCode)
+KCodeParts SplitKCode(KCode kCode)
 {
     if (kCode >= -kMaxKCodePrecision && kCode <= 0)
         return {kFixedClass, -kCode};
@@ -161,12 +161,12 @@ static int32_t FormatInGroup(int32_t group, int32_t precision)
     return 0;
 }
 
-void SetFormatKCode(int16_t* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
+void SetFormatKCode(KCode* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
 
-KCodeClasses KCodeClass(int16_t kCode) { return KCodeClasses(SplitKCode(kCode).kind); }
-int32_t KCodeValue(int16_t kCode) { return SplitKCode(kCode).value; }
+KCodeClasses KCodeClass(KCode kCode) { return KCodeClasses(SplitKCode(kCode).kind); }
+int32_t KCodeValue(KCode kCode) { return SplitKCode(kCode).value; }
 
-MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format)
+MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format)
 {
     KCodeParts parts = SplitKCode(*kCode);
     if (parts.kind == kRelTimeClass || parts.kind == kAbsTimeClass) {
@@ -186,8 +186,8 @@ MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format)
     return err;
 }
 
-void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, int32_t leftJustify, int32_t width,
-                       uint8_t conversion, int32_t precision, int32_t engineering, KCodeExtra* extra)
+void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+                       uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra)
 {
     if (!embedded.length)
         *extra = {leftJustify, pad == '0', width};
@@ -212,7 +212,7 @@ void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad,
     }
 }
 
-MgErr FormatParserToKCode(int16_t* kCode, FormatStringParser* parser, KCodeExtra* extra)
+MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* extra)
 {
     constexpr MgErr kNoCodeErr = -641;
     *extra = {};
@@ -226,7 +226,7 @@ MgErr FormatParserToKCode(int16_t* kCode, FormatStringParser* parser, KCodeExtra
     return kNoErr;
 }
 
-MgErr FormatStringToKCode(int16_t* kCode, LStrHandle format, KCodeExtra* extra)
+MgErr FormatStringToKCode(KCode* kCode, LStrHandle format, KCodeExtra* extra)
 {
     FormatStringParser parser;
     parser.Init(JQSubString(format), true);
@@ -240,14 +240,14 @@ MgErr FormatStringToKCode(int16_t* kCode, LStrHandle format, KCodeExtra* extra)
     return parser.GetStatus();
 }
 
-MgErr FormatStringToKCodeDefault(int16_t* kCode, LStrHandle format)
+MgErr FormatStringToKCodeDefault(KCode* kCode, LStrHandle format)
 {
     *kCode = kDefaultKCode;
     KCodeExtra extra;
     return FormatStringToKCode(kCode, format, &extra);
 }
 
-void DisplayFormatToKCode(int16_t* kCode, const DisplayFormat* format)
+void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format)
 {
     *kCode = kDefaultKCode;
     if (format->embeddedLength)
@@ -258,7 +258,7 @@ void DisplayFormatToKCode(int16_t* kCode, const DisplayFormat* format)
                       precision, format->engineering, &extra);
 }
 
-int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t length, NumType numType, void* value)
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, void* value)
 {
     int32_t kind = KCodeClass(*kCode);
     int32_t base = kind == kHexKCode ? 16 : kind == kOctalKCode ? 8 : kind == kBinaryKCode ? 2 : 10;

@@ -10,7 +10,8 @@ class JQSubString;
 struct FormatSpec;
 using DisplayFormat = FormatSpec;
 
-enum : int16_t {
+using KCode = int16_t;
+enum : KCode {
     kDecimalKCode = 64, kUnsignedKCode = 65, kHexKCode = 66, kOctalKCode = 67, kBinaryKCode = 68,
     kMaxKCodePrecision = 63,
     kDefaultKCode = -2,
@@ -23,13 +24,13 @@ enum KCodeClasses : int32_t {
     kRelTimeClass = 200, kAbsTimeClass = 512,
 };
 // One of the classes, or the code itself for 64 to 68. A code outside all ranges is reported: fixed, without digits.
-KCodeClasses KCodeClass(int16_t kCode);
-int32_t KCodeValue(int16_t kCode);  // the precision; 0 for 64 to 68
+KCodeClasses KCodeClass(KCode kCode);
+int32_t KCodeValue(KCode kCode);  // the precision; 0 for 64 to 68
 struct KCodeParts { int32_t kind, value; };
-KCodeParts SplitKCode(int16_t kCode);  // both at once
+KCodeParts SplitKCode(KCode kCode);  // both at once
 
 // Moves a code to the same precision in another class, or to a code that has none.
-void SetFormatKCode(int16_t* kCode, int32_t group);
+void SetFormatKCode(KCode* kCode, int32_t group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {
@@ -39,24 +40,24 @@ enum KCodeTimeFlag : int32_t {
     kTimeSystem = 0x1000, kDateSystem = 0x2000,  // the system's own formats instead
 };
 FLAGS(KCodeTimeFlag)
-inline KCodeTimeFlag KCodeTimeFlags(int16_t kCode) { return KCodeTimeFlag(kCode - kAbsTimeClass); }
+inline KCodeTimeFlag KCodeTimeFlags(KCode kCode) { return KCodeTimeFlag(kCode - kAbsTimeClass); }
 
 // What a conversion says beyond its k-code.
 struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 
 // -- From a k-code to a format string such as "%.3f"
-[[nodiscard]] MgErr KCodeToFormat(const int16_t* kCode, LStrHandle* format);
+[[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
-void FormatInfoToKCode(int16_t* kCode, const JQSubString& embedded, uint8_t pad, int32_t leftJustify, int32_t width,
-                       uint8_t conversion, int32_t precision, int32_t engineering, KCodeExtra* extra);
+void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+                       uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra);
 // -641: the parser stands at literal text.
-[[nodiscard]] MgErr FormatParserToKCode(int16_t* kCode, FormatStringParser* parser, KCodeExtra* extra);
+[[nodiscard]] MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* extra);
 // The first conversion of the format string counts. Without one: the status of the search.
-[[nodiscard]] MgErr FormatStringToKCode(int16_t* kCode, LStrHandle format, KCodeExtra* extra);
-[[nodiscard]] MgErr FormatStringToKCodeDefault(int16_t* kCode, LStrHandle format);  // -2 when there is none
-void DisplayFormatToKCode(int16_t* kCode, const DisplayFormat* format);
+[[nodiscard]] MgErr FormatStringToKCode(KCode* kCode, LStrHandle format, KCodeExtra* extra);
+[[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, LStrHandle format);  // -2 when there is none
+void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
 
 // Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
 // A number with something behind it is stored all the same.
-int32_t StringToNumByKCode(const int16_t* kCode, const void* text, int32_t length, NumType numType, void* value);
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, void* value);

@@ -252,7 +252,7 @@ DoublePair ToPolar(NumType type, const void* value)
 // -- Choosing
 
 // Size is the room of the caller, which decides whether fixed notation is too long.
-char* PrintReal(char* to, NumType type, const void* value, int16_t kCode, int32_t size, int32_t* shared)
+char* PrintReal(char* to, NumType type, const void* value, KCode kCode, int32_t size, int32_t* shared)
 {
     bool isComplex = NumClass(type) == kComplex;
     KCodeParts format = SplitKCode(kCode);
@@ -286,9 +286,9 @@ char* PrintReal(char* to, NumType type, const void* value, int16_t kCode, int32_
     return print();
 }
 
-bool IsIntegerFormat(int16_t kCode) { return kCode >= kDecimalKCode && kCode <= kBinaryKCode; }
+bool IsIntegerFormat(KCode kCode) { return kCode >= kDecimalKCode && kCode <= kBinaryKCode; }
 
-char* PrintNumber(char* to, NumType type, const void* value, int16_t kCode, int32_t size, int32_t* shared)
+char* PrintNumber(char* to, NumType type, const void* value, KCode kCode, int32_t size, int32_t* shared)
 {
     bool isInteger = IsIntegerFormat(kCode);
     if (!value)
@@ -331,7 +331,7 @@ bool FitsFixedNotation(const void* value, NumType numType, int32_t width)
     return needed <= width;
 }
 
-int32_t NumToTextEx(const void* value, NumType numType, const int16_t* kCode, char* to, int32_t size,
+int32_t NumToTextEx(const void* value, NumType numType, const KCode* kCode, char* to, int32_t size,
                     uint8_t decimalPoint, int32_t* exponent)
 {
     if (size < 1)
@@ -355,12 +355,12 @@ int32_t NumToTextEx(const void* value, NumType numType, const int16_t* kCode, ch
     return length;
 }
 
-int32_t NumToText(const void* value, NumType numType, int16_t kCode, char* to, int32_t size)
+int32_t NumToText(const void* value, NumType numType, KCode kCode, char* to, int32_t size)
 {
     return NumToTextEx(value, numType, &kCode, to, size, gDecimalPoint);
 }
 
-int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, NumType numType)
+int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, NumType numType)
 {
     if (NumSize(numType) == 8 && NumClass(numType) <= kUnsignedInt) {
         uint64_t bits;
@@ -372,7 +372,7 @@ int32_t IntToStr(const void* value, char* to, int32_t size, int32_t base, int32_
     return isSigned ? NumToStrI32(int32_t(bits), to, size, base) : NumToStrU32(bits, to, size, base);
 }
 
-int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, int32_t isSigned, NumType numType)
+int32_t MakeIntStr(const void* value, char* to, int32_t size, int32_t base, Bool32 isSigned, NumType numType)
 {
     return IntToStr(value, to, size, base, isSigned, numType);
 }

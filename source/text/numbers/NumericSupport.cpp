@@ -85,11 +85,11 @@ void ConvertToComplex(NumType sourceType, const void* source, NumType targetType
     std::memcpy(target, converted, size * 2);
 }
 
-bool IsKnownType(int32_t type) { return (type & 0xFF) >= 1 && (type & 0xFF) <= 30; }
+bool IsKnownType(NumTypeWord type) { return (type & 0xFF) >= 1 && (type & 0xFF) <= 30; }
 
 }  // namespace
 
-void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void* target)
+void ConvertNum(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target)
 {
     if (!IsKnownType(sourceType) || !IsKnownType(targetType))
         DBG_REPORT(kDAbort, "ConvertNum called with non-numeric");
@@ -109,7 +109,7 @@ void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void
         ConvertPart(sourceType, source, targetType, target);
 }
 
-void ConvertNumRun(int32_t sourceType, const void* source, int32_t targetType, void* target, int32_t count)
+void ConvertNumRun(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target, int32_t count)
 {
     if (NumClass(sourceType) <= kFloat && NumClass(targetType) <= kFloat)
         return kRuns[(sourceType & 15) - 1][(targetType & 15) - 1](source, target, count);

@@ -10,22 +10,24 @@ enum NumType : int32_t {  // ORDER NUMTYPE
     fS, fD, fX,           // single, double, extended
     cS, cD, cX,           // complex
 };
+// A NumType, perhaps with flags.
+using NumTypeWord = int32_t;
 enum NumTypeClass : int32_t { kSignedInt = 0, kUnsignedInt = 1, kFloat = 2, kComplex = 3, kNotNumeric = 64 };
 
 extern const uint8_t gNumClass[16];
 extern const uint8_t gNumSize[16];
 extern "C" {
-inline NumTypeClass NumClass(int32_t type) { return NumTypeClass(gNumClass[type & 15]); }
-inline int32_t NumSize(int32_t type) { return gNumSize[type & 15]; }                    // in bytes; 0: not numeric
+inline NumTypeClass NumClass(NumTypeWord type) { return NumTypeClass(gNumClass[type & 15]); }
+inline int32_t NumSize(NumTypeWord type) { return gNumSize[type & 15]; }                // in bytes; 0: not numeric
 }
-inline int32_t ComplexPartType(int32_t type) { return (type & 15) - (int32_t(cS) - fS); }  // of a complex type
+inline int32_t ComplexPartType(NumTypeWord type) { return (type & 15) - (int32_t(cS) - fS); }  // of a complex type
 
 // Between integers the low bits are kept, so values wrap. From a float the nearest integer is taken (ties go to
 // the even one) and pinned to the target's range; what is not a number gives the largest. A real value becomes
 // the real part of a complex one, and a complex value gives its real part. Source and target may be one place.
-extern "C" void ConvertNum(int32_t sourceType, const void* source, int32_t targetType, void* target);
+extern "C" void ConvertNum(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target);
 // So many, one after the other. The places must not overlap.
-void ConvertNumRun(int32_t sourceType, const void* source, int32_t targetType, void* target, int32_t count);
+void ConvertNumRun(NumTypeWord sourceType, const void* source, NumTypeWord targetType, void* target, int32_t count);
 
 extern "C" {
 inline int32_t Min(int32_t a, int32_t b) { return a < b ? a : b; }

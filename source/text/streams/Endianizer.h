@@ -92,4 +92,5 @@ inline const Endianizer* GetSwappingEndianizer() { return gSwappingEndianizer; }
 inline const Endianizer* GetNativeEndianizer() { return gNativeEndianizer; }
 
 // What compiled code chooses: 0 big-endian, 1 native, 2 little-endian. Anything else is reported and means 0.
-const Endianizer* EndianizerFromSelector(int32_t selector);
+using ByteOrderSelector = int32_t;
+const Endianizer* EndianizerFromSelector(ByteOrderSelector selector);

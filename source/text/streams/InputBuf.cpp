@@ -20,7 +20,7 @@ MemInputBuf::~MemInputBuf()
         DBG_REPORT(kDPrintf, m_name << " finished with " << m_error << " error");
 }
 
-const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, int32_t peek)
+const uint8_t* MemInputBuf::GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual, Bool32 peek)
 {
     if (!m_error && !Has(n) && !actual) {
         m_error = kCorruptErr;

@@ -10,7 +10,7 @@ public:
     // The next n bytes, or null. The buffer's error goes to err, also for n = 0.
     // Without actual, too few bytes are an error (kCorruptErr). With it they are granted as far as they go.
     // With peek the position stays.
-    virtual const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, int32_t peek = 0) = 0;
+    virtual const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, Bool32 peek = 0) = 0;
     virtual uint32_t GetBytesRead() = 0;
     virtual uint32_t GetSize() = 0;  // of everything, read or not; 0 after an error
     virtual ~InputBuf() = default;
@@ -23,7 +23,7 @@ public:
     ~MemInputBuf() override;
     MemInputBuf(const MemInputBuf&) = delete;
     MemInputBuf& operator=(const MemInputBuf&) = delete;
-    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, int32_t peek = 0) override;
+    const uint8_t* GetDataPointer(uint32_t n, MgErr& err, uint32_t* actual = nullptr, Bool32 peek = 0) override;
     uint32_t GetBytesRead() override { return uint32_t(m_next - m_start); }
     uint32_t GetSize() override { return m_error ? 0 : GetBytesRead() + Left(); }
 

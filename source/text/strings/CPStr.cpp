@@ -72,7 +72,7 @@ static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, ConstPStr p,
     return kNoErr;
 }
 
-MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, int32_t index, int32_t exact)
+MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, int32_t index, Bool32 exact)
 {
     if (IsNull(h) || !p) {
         DBG_REPORT(kDWarn, "Bad inputs to CPStrInsertEfficient");

@@ -22,7 +22,7 @@ ConstPStr CPStrIndex(CPStrHandle h, int32_t index);
 // kFailureErr: a null argument. A failed call leaves the list as it was.
 [[nodiscard]] MgErr CPStrInsert(CPStrHandle h, ConstPStr p, int32_t index);
 // With exact 0 the handle only grows when it is too small, so that a list can be built in one that has room.
-[[nodiscard]] MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, int32_t index, int32_t exact);
+[[nodiscard]] MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, int32_t index, Bool32 exact);
 // kArgErr: the list is empty.
 [[nodiscard]] MgErr CPStrRemove(CPStrHandle h, int32_t index);
 [[nodiscard]] MgErr CPStrReplace(CPStrHandle h, ConstPStr p, int32_t index);

@@ -133,7 +133,7 @@ static MgErr ReplaceFrom(LStrHandle* string, int32_t start, Replacing& replacing
 }
 
 MgErr SearchReplaceString(LStrHandle* string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,
-                          int32_t all, int32_t ignoreCase, int32_t* count, int32_t* past)
+                          Bool32 all, Bool32 ignoreCase, int32_t* count, int32_t* past)
 {
     int32_t none;
     int32_t &replaced = count ? *count : none, &behind = past ? *past : none;

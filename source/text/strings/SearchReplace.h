@@ -10,4 +10,4 @@ MgErr ReplaceSubString(LStrHandle* string, const void* text, int32_t textLength,
 // Looks for the pattern from start on, and behind each replacement for the next. An empty pattern is before and behind every
 // character. *past becomes the offset behind the last replacement, or -1; both outputs may be null.
 MgErr SearchReplaceString(LStrHandle* string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,
-                          int32_t all, int32_t ignoreCase, int32_t* count, int32_t* past);
+                          Bool32 all, Bool32 ignoreCase, int32_t* count, int32_t* past);

@@ -153,7 +153,7 @@ void JoinStdStrings(const std::vector<std::string>& parts, const std::string& se
 }
 
 void SplitStdString(const std::string& s, const std::string& delimiters, std::vector<std::string>* out,
-                    int32_t skipEmpty)
+                    bool skipEmpty)
 {
     out->clear();
     for (size_t start = 0, end; start <= s.size(); start = end + 1) {
@@ -203,7 +203,7 @@ std::string* WideToNarrow(const std::u16string& w, std::string* out)
     return out;
 }
 
-std::u16string* NarrowToWide(const std::string& s, std::u16string* out, int32_t utf8)
+std::u16string* NarrowToWide(const std::string& s, std::u16string* out, bool utf8)
 {
     if (utf8) {
         DBG_REPORT(kDWarn, "UTF-8 to wide character conversion not implemented on VxWorks");
@@ -224,7 +224,7 @@ std::string WideToNarrowString(const std::u16string& w)
     return std::move(*WideToNarrow(w, &s));
 }
 
-std::u16string NarrowToWideString(const std::string& s, int32_t utf8)
+std::u16string NarrowToWideString(const std::string& s, bool utf8)
 {
     std::u16string w;
     return std::move(*NarrowToWide(s, &w, utf8));

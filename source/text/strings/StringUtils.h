@@ -49,7 +49,7 @@ uint32_t StdStringHash(const std::string& s, bool upper);  // up to the first 0 
 void JoinStdStrings(const std::vector<std::string>& parts, const std::string& separator, std::string* out);
 // Cuts at every character of delimiters. With skipEmpty 1 empty pieces are left out.
 void SplitStdString(const std::string& s, const std::string& delimiters, std::vector<std::string>* out,
-                    int32_t skipEmpty);
+                    bool skipEmpty);
 // The number of replacements. Text that was put in is not searched again. An empty search text occurs nowhere.
 int32_t StdStringReplaceAll(std::string* s, const std::string& find, const std::string& replacement);
 
@@ -61,8 +61,8 @@ std::string* WideToNarrow(const std::u16string& w, std::string* out);
 std::string WideToNarrowString(const std::u16string& w);
 LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h);
 LStrHandle NewLStrFromWideString(const std::u16string& w);
-std::u16string* NarrowToWide(const std::string& s, std::u16string* out, int32_t utf8 = 0);  // utf8 must be 0
-std::u16string NarrowToWideString(const std::string& s, int32_t utf8 = 0);
+std::u16string* NarrowToWide(const std::string& s, std::u16string* out, bool utf8 = 0);  // utf8 must be 0
+std::u16string NarrowToWideString(const std::string& s, bool utf8 = 0);
 std::u16string* LStrToWideStringInto(LStrHandle h, std::u16string* out, int32_t dispose = 0);
 std::u16string LStrToWideString(LStrHandle h, int32_t dispose = 0);
 std::string* WideToNarrowTruncated(const std::u16string& w, std::string* out);  // the low 8 bits of each

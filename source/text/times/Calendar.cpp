@@ -129,7 +129,7 @@ static int32_t ProxiedTimeToLocalTm(const ATime128& t, struct tm* fields)
     return 0;
 }
 
-int32_t ATime128ToTm(const ATime128& t, struct tm* fields, uint64_t* fraction, int32_t utc)
+int32_t ATime128ToTm(const ATime128& t, struct tm* fields, uint64_t* fraction, bool utc)
 {
     static constexpr ATime128 firstProxied = ATime128::FromParts(k1970Time.GetSeconds() - 315'360'000, 0);
     int32_t err = 0;
@@ -146,7 +146,7 @@ int32_t ATime128ToTm(const ATime128& t, struct tm* fields, uint64_t* fraction, i
     return err;
 }
 
-int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, double* fraction, int32_t utc)
+int32_t ATime128ToTmAndFraction(const ATime128& t, struct tm* fields, double* fraction, bool utc)
 {
     // With 15 digits, as many as a double has, what is later would be shown as 1.
     static constexpr uint64_t lastFraction = 0xFFFF'FFFF'FFFF'DBFF;
@@ -206,7 +206,7 @@ static int32_t LocalTmToTime(const struct tm* fields, ATime128* t)
     return KnownLocalTmToTime(&copy, "Logic error. timeFields should be out of range", t);
 }
 
-int32_t TmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128* t, int32_t utc)
+int32_t TmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128* t, bool utc)
 {
     if (utc)
         return UTCTmToATime128(fields, fraction, t);
@@ -218,7 +218,7 @@ int32_t TmToATime128(const struct tm* fields, const uint64_t* fraction, ATime128
     return 0;
 }
 
-int32_t TmToATime128Float(const struct tm* fields, const double* fraction, ATime128* t, int32_t utc)
+int32_t TmToATime128Float(const struct tm* fields, const double* fraction, ATime128* t, bool utc)
 {
     const uint64_t bits = fraction ? ATime128(*fraction).GetFraction() : 0;
     return TmToATime128(fields, &bits, t, utc);
@@ -250,7 +250,7 @@ static struct tm DateRecToTm(const DateRec& date)
     return fields;
 }
 
-int32_t ATime128ToJQDateRec(const ATime128& t, int32_t utc, JQDateRec* date)
+int32_t ATime128ToJQDateRec(const ATime128& t, Bool32 utc, JQDateRec* date)
 {
     struct tm fields;
     if (ATime128ToTmAndFraction(t, &fields, &date->fraction, utc))
@@ -259,7 +259,7 @@ int32_t ATime128ToJQDateRec(const ATime128& t, int32_t utc, JQDateRec* date)
     return 0;
 }
 
-int32_t JQDateRecToATime128(const JQDateRec* date, int32_t utc, ATime128* t)
+int32_t JQDateRecToATime128(const JQDateRec* date, Bool32 utc, ATime128* t)
 {
     const struct tm fields = DateRecToTm(date->date);
     return TmToATime128Float(&fields, &date->fraction, t, utc);

@@ -344,7 +344,7 @@ void DateReader::Finish(bool is24Hour)
     fields.tm_isdst = -1;  // that of the date it began with may not hold for this one
 }
 
-MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, ATime128* t, int32_t utc)
+MgErr TextToAbsTime(const JQSubString& format, const JQSubString& text, int32_t* offset, ATime128* t, Bool32 utc)
 {
     DateReader date;
     // Local times before 1960 aren't known, but a text that sets all fields doesn't need them.

@@ -19,7 +19,7 @@ static char* LocalTimeText(uint32_t seconds, const char* format, char* buffer)
     return buffer;
 }
 
-char* TimeCStringInto(uint32_t seconds, int32_t withSeconds, char* buffer)
+char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer)
 {
     return LocalTimeText(seconds, withSeconds ? "%I:%M:%S %p" : "%I:%M %p", buffer);
 }

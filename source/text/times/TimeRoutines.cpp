@@ -54,9 +54,9 @@ static void WriteNumber(const ATime128& time, int16_t type, void* number)
     DBG_REPORT(kDWarn, "Conversion from timestamp to " << int(type) << " type not supported");
 }
 
-void ConvertTime(ATime128* time, int16_t type, void* number, int32_t direction)
+void ConvertTime(ATime128* time, int16_t type, void* number, int32_t toTime)
 {
-    if (direction)
+    if (toTime)
         *time = TimeOf(type, number);
     else
         WriteNumber(*time, type, number);

@@ -13,7 +13,7 @@
 #include <cstring>
 
 // make appends to the string it is given, and returns an error.
-template <class Make> static MgErr PutText(LStrHandle* text, int32_t append, Make make)
+template <class Make> static MgErr PutText(LStrHandle* text, bool append, Make make)
 {
     try {
         std::string made;
@@ -58,7 +58,7 @@ static MgErr AppendFraction(double fraction, int32_t digits, int32_t minDigits, 
     return kNoErr;
 }
 
-MgErr FractionText(LStrHandle* text, int32_t digits, int32_t append, int32_t minDigits, double fraction)
+MgErr FractionText(LStrHandle* text, int32_t digits, Bool32 append, int32_t minDigits, double fraction)
 {
     return PutText(text, append, [&](std::string& made) { return AppendFraction(fraction, digits, minDigits, made); });
 }
@@ -124,7 +124,7 @@ static MgErr AppendRelTime(const JQSubString& format, double seconds, std::strin
     return err || parser.GetStatus() >= 0 ? err : kArgErr;
 }
 
-MgErr RelTimeToText(const JQSubString& format, const void*, LStrHandle* text, int32_t append, double seconds)
+MgErr RelTimeToText(const JQSubString& format, const void*, LStrHandle* text, Bool32 append, double seconds)
 {
     return PutText(text, append, [&](std::string& made) { return AppendRelTime(format, seconds, made); });
 }
@@ -190,7 +190,7 @@ static MgErr AppendPlaceholder(const TimeFormatParser& format, std::string& text
     return kNoErr;
 }
 
-MgErr TimeCodePlaceholder(const TimeFormatParser& parser, LStrHandle* text, int32_t append)
+MgErr TimeCodePlaceholder(const TimeFormatParser& parser, LStrHandle* text, Bool32 append)
 {
     if (!text) {
         DBG_REPORT(kDWarn, "Bad arg");
@@ -290,8 +290,8 @@ static MgErr AppendAbsTimeCode(const TimeFormatParser& format, const BrokenDownT
     return kNoErr;
 }
 
-MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* text, int32_t append,
-                    int32_t fractionDigits, int32_t utc)
+MgErr AbsTimeToText(const JQSubString& format, const ATime128* t, LStrHandle* text, Bool32 append,
+                    int32_t fractionDigits, Bool32 utc)
 {
     BrokenDownTime time;
     time.t = *t;

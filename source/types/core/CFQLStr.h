@@ -19,7 +19,7 @@ public:
     const char* GetReadPtr() const override { return reinterpret_cast<const char*>(LHStrBuf(m_text)); }  // null: empty
     int32_t GetSize() const override { return LHStrLen(m_text); }
     char* GetWritePtr() override { return reinterpret_cast<char*>(LHStrBuf(m_text)); }
-    int32_t SetSize(int32_t size, bool) override { return SetLStrHandleSize(&m_text, size); }  // new characters are undefined
+    int32_t SetSize(int32_t size, bool shrink) override { return SetLStrHandleSize(&m_text, size); }  // new characters are undefined
 
 private:
     LStrHandle m_text = nullptr;

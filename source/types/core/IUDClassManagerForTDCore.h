@@ -24,7 +24,7 @@ public:
     virtual int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, const void* datum) { return 0; }
     virtual MgErr CopyData(const TDR& type, const void* source, void* destination, const JQContext* context) { return kNotFoundErr; }
     // Into a datum of another class, or into the cluster of a probe.
-    virtual MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, int32_t flags)
+    virtual MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags)
     {
         return kNotFoundErr;
     }

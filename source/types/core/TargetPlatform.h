@@ -3,4 +3,4 @@
 #include "types/core/ITargetPlatformAlignment.h"
 
 ITargetPlatformAlignment* GetCompilerTargetPlatform();
-int32_t GetSpecialClusterRules(int32_t);  // a callback of type descriptors, which passes a number that nobody needs
+int32_t GetSpecialClusterRules(int32_t unused);  // a callback of type descriptors, which passes a number that nobody needs

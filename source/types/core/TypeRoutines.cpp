@@ -12,7 +12,7 @@ void ClearTDR(TDR* td)
 }
 
 int32_t DataSizeTDR(const TDR& td) { return td.DataSize(); }
-int32_t IsErrorClusterTDR(const TDR& td, int32_t anyInteger) { return td.IsErrorCluster(anyInteger); }
+int32_t IsErrorClusterTDR(const TDR& td, Bool32 anyInteger) { return td.IsErrorCluster(anyInteger); }
 
 MgErr ResetTypeInJqVariant(JqVariant* variant)
 {

@@ -169,7 +169,7 @@ void Standardizer::ReadObject(const FlatTD& refnum)
 }
 }  // namespace
 
-MgErr TDStandardize(uint8_t* flat, uint32_t size, int32_t toStandard, uint32_t version)
+MgErr TDStandardize(uint8_t* flat, uint32_t size, Bool32 toStandard, uint32_t version)
 {
     Standardizer standardizer(toStandard, version);
     standardizer.Walk(FlatTD(flat, size));

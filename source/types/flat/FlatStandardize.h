@@ -4,4 +4,4 @@
 
 // Changes the record in place: toStandard before it is sent, the other way before it is read. version is the data's.
 // kFlattenedDataErr: a damaged record, of which some parts may have been changed.
-[[nodiscard]] MgErr TDStandardize(uint8_t* flat, uint32_t size, int32_t toStandard, uint32_t version = gJQAPIVersion);
+[[nodiscard]] MgErr TDStandardize(uint8_t* flat, uint32_t size, Bool32 toStandard, uint32_t version = gJQAPIVersion);

@@ -17,7 +17,7 @@ public:
     void KeepDataForClones();
     DataSpace* DataForClones() const { return m_dataForClones ? m_dataForClones : m_dataSpace; }
 
-    bool InheritsFrom(QuadChar type) const override { return type == kDSLinkObjType || KQAliasLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kDSLinkObjType || KQAliasLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kDSLinkObjType; }
     LinkObj* GetRealLinkObj() override;
     bool CanBePurged_Recurse() override { return true; }

@@ -10,7 +10,7 @@ class DataSpaceLinkRef : public LinkRef {
 public:
     static constexpr QuadChar kType = kDataSpaceRef;
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LinkRef::InheritsFrom(type); }
     LinkObj* GetRefee() const override { return m_refee; }
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
     MgErr RefeeChanged() override { return kNoErr; }

@@ -7,7 +7,7 @@ public:
     static constexpr QuadChar kType = MakeQuadChar("DOWN");
     static constexpr uint64_t kDownloaded = 1 << 27;  // by a host; then it stays until the host lets it go
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || SavableLinkObj::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || SavableLinkObj::InheritsFrom(type); }
     bool ShouldMarkForDownload() override { return true; }
     bool CanBeRemovedAlone() override { return LinkObj::CanBeRemovedAlone() && !HasFlags(kDownloaded); }
     uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override
@@ -23,7 +23,7 @@ public:
     ConstPath PathForHost() const { return m_downloadedPath.IsValid() ? &m_downloadedPath : GetPath(); }
 
 protected:
-    DownLoadableLinkObj(const LinkIdentity& identity, int32_t listed) : SavableLinkObj(identity, listed) {}
+    DownLoadableLinkObj(const LinkIdentity& identity, bool listed) : SavableLinkObj(identity, listed) {}
 
 private:
     int32_t m_ejqChannel = 0;

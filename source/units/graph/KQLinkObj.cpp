@@ -99,7 +99,7 @@ static bool SameNestedNames(QualifiedName a, QualifiedName b)
     return IsInstanceFormatName(a) == IsInstanceFormatName(b) && sameLastPart();
 }
 
-bool KQLinkObj::IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const
+bool KQLinkObj::IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const
 {
     if (m_unit->IsClone() || !LinkObj::IsMyIdentity(identity, anyContext))
         return false;
@@ -146,7 +146,7 @@ void KQLinkObj::MarkRenameFollowers()
 
 // Removal
 
-bool KQLinkObj::Purge(int32_t direct, int32_t second)
+bool KQLinkObj::Purge(Bool32 direct, int32_t second)
 {
     const bool isMarked = HasFlags(kObjMarkedForPurge);
     if (isMarked && GoesAfterItsCall(m_unit, direct, kMarksAndPurges)) {

@@ -10,7 +10,7 @@ class JQDataReader;
 
 class KQLinkObj final : public DownLoadableLinkObj {
 public:
-    KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity);
+    KQLinkObj(KindCode type, Gexon* unit, const LinkIdentity& identity);
 
     Gexon* GetKQ() const { return m_unit; }
     // The unit is a clone that ends with this object.
@@ -24,17 +24,17 @@ public:
     JQGuidType FindFriendshipGuid(const QualifiedName& library) const;  // the null number: not that one
     virtual LinkRef* GetOwningInstanceRef();                            // from a unit inside another's file to that other
 
-    bool InheritsFrom(QuadChar type) const override { return type == kAnyKQLinkObjType || type == m_type || DownLoadableLinkObj::InheritsFrom(type); }
-    bool Is(QuadChar type) const override { return type == kAnyKQLinkObjType || type == m_type; }
+    bool InheritsFrom(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_type || DownLoadableLinkObj::InheritsFrom(type); }
+    bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_type; }
     QuadChar GetType() const override { return m_type; }
-    bool IsMyIdentity(const LinkIdentity& identity, int32_t anyContext) const override;
+    bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
     bool HasWarningsCore() override;
     int32_t AllLinkRefsUnflattened() override;
     int32_t FinishPartialLoad(LoadState* load) override;
     void MarkRenameFollowers() override;
 
-    bool Purge(int32_t direct, int32_t second) override;
+    bool Purge(Bool32 direct, int32_t second) override;
     MgErr RemoveRecurse() override { return RemoveUnit(true); }
     MgErr RemoveNoRecurse() override { return RemoveUnit(false); }
     uint32_t QueuePriority() override;
@@ -44,7 +44,7 @@ public:
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
     MgErr EnqueueRefees(LinkObjQueue* queue) override;
-    MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool) override;
+    MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) override;
 
     bool ShouldMarkForDownload() override;
     uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
@@ -76,7 +76,7 @@ private:
 
 // Gives the unit its object and binds those who wait for it. Type 0 looks for any unit of that identity. Null: *err says
 // why; kArgErr: there is one. Frozen objects take no part in good and bad.
-KQLinkObj* CreateKQLinkObj(MgErr* err, LoadState* load, Gexon* unit, QuadChar type, const LinkIdentity& identity, bool frozen);
+KQLinkObj* CreateKQLinkObj(MgErr* err, LoadState* load, Gexon* unit, KindCode type, const LinkIdentity& identity, bool frozen);
 
 // Null: not the object of a unit or of its data space.
 Gexon* GetKQFromLinkObj(const LinkObj* object);

@@ -11,7 +11,7 @@ class KQToXLinkRef : public LinkRef {
 public:
     static constexpr QuadChar kType = kAnyItemRef;
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || LinkRef::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || LinkRef::InheritsFrom(type); }
     MgErr RefeeChanged() override { return kNoErr; }
     int32_t UpdateNamePreflightRef(LoadState* load) override { return GetRefer()->FinishPartialLoad(load); }
     virtual bool ClosesIllegalCircle() const { return false; }  // a call by which a unit would wait for itself
@@ -24,7 +24,7 @@ class KQToKQBaseLinkRef : public KQToXLinkRef {
 public:
     static constexpr QuadChar kType = kAnyKQRef;
 
-    bool InheritsFrom(QuadChar type) const override { return type == kType || KQToXLinkRef::InheritsFrom(type); }
+    bool InheritsFrom(KindCode type) const override { return type == kType || KQToXLinkRef::InheritsFrom(type); }
     QuadChar GetRefeeType() const override { return kAnyKQLinkObjType; }
     LinkObj* GetRefee() const override { return m_refee; }
     Gexon* Caller() const { return m_refer->GetKQ(); }

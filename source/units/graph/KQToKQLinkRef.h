@@ -7,20 +7,20 @@
 class KQToKQLinkRef : public KQToKQBaseLinkRef {
 public:
     // Inlined: the caller has the callee's code in its own, made from the callee of that signature (null: of any).
-    KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, QuadChar kind, const TDR& type, const KQLinkRefInfo& info, bool inlined,
+    KQToKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, KindCode kind, const TDR& type, const KQLinkRefInfo& info, bool inlined,
                   const JQGuidType& signature)
         : KQToKQBaseLinkRef(refee, refer, type, info), m_kind(kind), m_inlined(inlined), m_inlineSignature(signature)
     {
     }
     // That of the refer, or a new one. *err is that of its completion.
-    static KQToKQLinkRef* Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar kind, bool inlined,
+    static KQToKQLinkRef* Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, KindCode kind, bool inlined,
                                  const JQGuidType& signature);
 
     bool IsInlined() const { return m_inlined; }
     bool CheckForCompileNeededByInlining(KQLinkObj* refee) const;
 
-    bool Is(QuadChar type) const override { return type == kAnyKQLinkObjType || type == m_kind; }
-    bool InheritsFrom(QuadChar type) const override { return Is(type) || KQToKQBaseLinkRef::InheritsFrom(type); }
+    bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_kind; }
+    bool InheritsFrom(KindCode type) const override { return Is(type) || KQToKQBaseLinkRef::InheritsFrom(type); }
     QuadChar GetType() const override { return m_kind; }
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     bool IsDependencyForDownload() const override;

@@ -94,7 +94,7 @@ static void CloseWhatStayed()
     (void)Component<ILinker>::Get().CloseAllLinkObjs(nullptr, {});  // the units go anyway
 }
 
-MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool shutDownServer)
+MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext* context, bool shutDownServer)
 {
     if (shutDownServer)
         Component<IAppServerExec>::Get().AppServerShutDown(context);
@@ -113,7 +113,7 @@ MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool 
 namespace {
 
 class KQStuffInterface final : public IKQStuff {
-    MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context) override
+    MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext* context) override
     {
         return ::CleanUpTestSet(quitting, direct, context, true);
     }

@@ -7,7 +7,7 @@ void PurgeTestSet_DEPRECATED(JQContext* context);
 void PostPurgeTSEvt();  // the same for all, soon. Any thread
 
 // Every unit, whoever holds it. kArgErr: the linker refused, and they stay.
-MgErr CleanUpTestSet(int32_t quitting, int32_t direct, JQContext* context, bool shutDownServer);
+MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext* context, bool shutDownServer);
 
 // The component behind IKQStuff.
 IKQStuff* GetKQStuffInterface();

@@ -160,4 +160,4 @@ extern constinit FeedTimes gFeedTimes;
 [[nodiscard]] MgErr InitDiagramFL();  // nothing stays after a failure
 // Ends all feeds. False: the module doesn't return from some call, and needs the rest of the engine until the process ends.
 bool UninitDiagramFL();
-int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t);
+int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t unused);

@@ -40,8 +40,8 @@ public:
     virtual int32_t Reserved12() = 0;
     virtual int32_t Reserved13() = 0;
     virtual int32_t GetActualURL(IFQStr* url) = 0;
-    virtual int32_t GetDataUpdated(int32_t* updated) = 0;
-    virtual int32_t GetStatusUpdated(int32_t* updated) = 0;
+    virtual int32_t GetDataUpdated(Bool32* updated) = 0;
+    virtual int32_t GetStatusUpdated(Bool32* updated) = 0;
     virtual int32_t Reserved17() = 0;
     virtual int32_t Reserved18() = 0;
     virtual int32_t Reserved19() = 0;

@@ -58,7 +58,7 @@ static bool HasFeed(const DiagramFLParamBlock* block)
     return false;
 }
 
-static void Prepare(DiagramFLParamBlock* block, int32_t timeoutMs, int32_t waitForNew)
+static void Prepare(DiagramFLParamBlock* block, int32_t timeoutMs, bool waitForNew)
 {
     block->timeoutMs = timeoutMs;
     block->waitForNew = waitForNew;
@@ -119,7 +119,7 @@ static MgErr Transfer(const void* nameOrRef, FeedNameKind kind, DiagramFL::Actio
     return err ? Answer(block, err) : RunOperation(block->refnum, action, block, &url, refusal);
 }
 
-MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, int32_t waitForNew, DiagramFLParamBlock* block)
+MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;

@@ -17,7 +17,7 @@ public:
     uint32_t Release() override;
 
     int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
-    int32_t OnStatusUpdated(int32_t, int32_t, int32_t, const IFQStr*) override { return 0; }
+    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr*) override { return 0; }
     int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) override;
 
     virtual int32_t SetCallback(int32_t context, IFeedlinkCallback* callback) { return Ask(&IFeedlinkClient::SetCallback, context, callback); }
@@ -29,8 +29,8 @@ public:
     virtual int32_t GetFlexData(IFlexData* value) { return Ask(&IFeedlinkClient::GetFlexData, value); }
     virtual int32_t GetLastMessage(IFQStr* text) { return GetLastStatus(nullptr, nullptr, nullptr, text); }
     virtual int32_t GetActualURL(IFQStr* url) { return Ask(&IFeedlinkClient::GetActualURL, url); }
-    virtual int32_t GetDataUpdated(int32_t* updated) { return Ask(&IFeedlinkClient::GetDataUpdated, updated); }
-    virtual int32_t GetStatusUpdated(int32_t* updated) { return Ask(&IFeedlinkClient::GetStatusUpdated, updated); }
+    virtual int32_t GetDataUpdated(Bool32* updated) { return Ask(&IFeedlinkClient::GetDataUpdated, updated); }
+    virtual int32_t GetStatusUpdated(Bool32* updated) { return Ask(&IFeedlinkClient::GetStatusUpdated, updated); }
     virtual int32_t GetLastStatus(int32_t* context, int32_t* status, int32_t* code, IFQStr* message)
     {
         return Ask(&IFeedlinkClient::GetLastStatus, context, status, code, message);

@@ -57,7 +57,7 @@ static int32_t OpenAnew(const TDR& type, IOVRuntimeImplementation* channel)
     return code;
 }
 
-template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* node, int32_t* errorStatus, Access access)
+template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* node, Bool32* errorStatus, Access access)
 {
     *errorStatus = 1;
     IOVRuntimeImplementation* const channel = ChannelOf(node);
@@ -70,13 +70,13 @@ template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* 
     return opened ? opened : access(*channel);
 }
 
-int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t*)
+int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t*)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.readVariable(data, time, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
 }
 
-int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader*, NodeData* node, const void* data, int32_t* errorStatus, uint8_t*)
+int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.writeVariable(data, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });

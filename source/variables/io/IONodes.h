@@ -16,8 +16,8 @@ public:
     MgErr Reserve(const TDR& type, DSHeader*, NodeData* node) override;  // what goes wrong is answered by each access
     MgErr Unreserve(const TDR&, DSHeader*, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
-    int32_t Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t*) override;
-    int32_t Write(const TDR& type, DSHeader*, NodeData* node, const void* data, int32_t* errorStatus, uint8_t*) override;
+    int32_t Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return true; }

@@ -14,10 +14,10 @@ public:
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;  // null after a failure
-    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
-    void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void finishSyncOpen(uint32_t, const TDR&, bool, JQStatus&) override {}
+    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void finishSyncOpen(AccessRights access, const TDR&, bool readTimestamps, JQStatus&) override {}
     void close(JQStatus& status) override;
 
     void read(void* data, ATime128* time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }

@@ -22,7 +22,7 @@ IOVRuntimeImplementation::~IOVRuntimeImplementation()
     closeReference();
 }
 
-int32_t IOVRuntimeImplementation::setURL(const std::string& address, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::setURL(const std::string& address, Bool32* errorStatus)
 {
     m_address = address;
     if (m_deferredCode)
@@ -44,7 +44,7 @@ int32_t IOVRuntimeImplementation::open(const TDR& type)
     });
 }
 
-int32_t IOVRuntimeImplementation::openChecked(const TDR& type, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::openChecked(const TDR& type, Bool32* errorStatus)
 {
     const int32_t code = m_deferredCode ? m_deferredCode : open(type);
     if (code)
@@ -69,7 +69,7 @@ void IOVRuntimeImplementation::close()
 
 // -- Values
 
-template <class Call> int32_t IOVRuntimeImplementation::Access(int32_t* errorStatus, Call call)
+template <class Call> int32_t IOVRuntimeImplementation::Access(Bool32* errorStatus, Call call)
 {
     *errorStatus = 1;  // also if the module throws
     if (m_deferredCode)
@@ -82,7 +82,7 @@ template <class Call> int32_t IOVRuntimeImplementation::Access(int32_t* errorSta
     });
 }
 
-int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, Mode mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, Mode mode, Bool32* errorStatus)
 {
     ATime128 unused;
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) {
@@ -90,14 +90,14 @@ int32_t IOVRuntimeImplementation::readVariable(void* data, ATime128* time, Mode 
     });
 }
 
-int32_t IOVRuntimeImplementation::writeVariable(const void* data, Mode mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::writeVariable(const void* data, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) { return module.writeVariable(m_reference, data, mode, isError); });
 }
 
 static bool IsPlainArray(const TDR& type) { return TDRArray(type).GetNumDims() == 1; }
 
-int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, Mode mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;
@@ -113,7 +113,7 @@ int32_t IOVRuntimeImplementation::readContainer(const TDR& arrayType, void* arra
     });
 }
 
-int32_t IOVRuntimeImplementation::writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, int32_t* errorStatus)
+int32_t IOVRuntimeImplementation::writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus)
 {
     return Access(errorStatus, [&](const IORunTimeEntries& module, uint8_t* isError) -> int32_t {
         *isError = 1;

@@ -21,16 +21,16 @@ public:
     IOVRuntimeImplementation& operator=(const IOVRuntimeImplementation&) = delete;
 
     // *errorStatus becomes 1 with an error; a code without it is a warning.
-    int32_t setURL(const std::string& address, int32_t* errorStatus);
-    int32_t openChecked(const TDR& type, int32_t* errorStatus);
+    int32_t setURL(const std::string& address, Bool32* errorStatus);
+    int32_t openChecked(const TDR& type, Bool32* errorStatus);
     void close();
     void setDeferredError(int32_t code) { m_deferredCode = code; }  // each operation answers it
 
-    int32_t readVariable(void* data, ATime128* time, Mode mode, int32_t* errorStatus);  // a datum of the type that it was opened with
-    int32_t writeVariable(const void* data, Mode mode, int32_t* errorStatus);
+    int32_t readVariable(void* data, ATime128* time, Mode mode, Bool32* errorStatus);  // a datum of the type that it was opened with
+    int32_t writeVariable(const void* data, Mode mode, Bool32* errorStatus);
     // Arrays with one dimension. Reading sizes the array; its time is 0. kVariableTypeErr: not such a type
-    int32_t readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, Mode mode, int32_t* errorStatus);
-    int32_t writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, int32_t* errorStatus);
+    int32_t readContainer(const TDR& arrayType, void* arrayHandle, ATime128* time, Mode mode, Bool32* errorStatus);
+    int32_t writeContainer(const TDR& arrayType, const void* arrayHandle, Mode mode, Bool32* errorStatus);
 
     const std::string& address() const { return m_address; }
     bool isImmediate() const { return m_immediate; }  // the mode of nodes
@@ -49,7 +49,7 @@ public:
 private:
     int32_t open(const TDR& type);
     void closeReference();
-    template <class Call> int32_t Access(int32_t* errorStatus, Call call);
+    template <class Call> int32_t Access(Bool32* errorStatus, Call call);
 
     uint32_t m_reference = 0;                  // the module's; 0: closed
     uint32_t m_readSize = 0, m_writeSize = 0;  // elements of a container

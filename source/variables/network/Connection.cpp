@@ -123,7 +123,7 @@ int32_t Connection::close()
 
 // -- Values
 
-int32_t Connection::WithDeferred(int32_t code, int32_t* errorStatus) const
+int32_t Connection::WithDeferred(int32_t code, Bool32* errorStatus) const
 {
     if (code || *errorStatus)
         return code;
@@ -141,7 +141,7 @@ static bool IsConvertible(const JqVariant& value, const TDR& type)
     return !(differences & ~kDiffUnits) || differences & (kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert);
 }
 
-int32_t Connection::TakeValue(const TDR& type, int32_t* errorStatus, uint8_t* waitFlag)
+int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag)
 {
     if (const MgErr err = m_readVariant->SetContents(nullptr, type))
         return err;
@@ -155,7 +155,7 @@ int32_t Connection::TakeValue(const TDR& type, int32_t* errorStatus, uint8_t* wa
     return taken.code;
 }
 
-int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
+int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
 {
     uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // the module looks whether the caller waits for a value
     *errorStatus = !m_taken;  // until the module says otherwise
@@ -175,7 +175,7 @@ int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, int32
     return code;
 }
 
-int32_t Connection::WriteValue(const TDR& type, const void* data, int32_t* errorStatus)
+int32_t Connection::WriteValue(const TDR& type, const void* data, Bool32* errorStatus)
 {
     *errorStatus = 1;
     const MgErr err = m_writeVariant->SetContents(data, type);
@@ -186,7 +186,7 @@ int32_t Connection::WriteValue(const TDR& type, const void* data, int32_t* error
     });
 }
 
-int32_t Connection::read(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
+int32_t Connection::read(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
 {
     *errorStatus = 0;
     if (m_deferredStatus)
@@ -195,7 +195,7 @@ int32_t Connection::read(const TDR& type, void* data, ATime128* time, int32_t* e
     return WithDeferred(ReadValue(type, data, time, errorStatus, waitFlag), errorStatus);
 }
 
-int32_t Connection::write(const TDR& type, const void* data, int32_t* errorStatus)
+int32_t Connection::write(const TDR& type, const void* data, Bool32* errorStatus)
 {
     *errorStatus = 0;
     if (m_deferredStatus)

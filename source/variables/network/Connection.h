@@ -35,8 +35,8 @@ public:
     int32_t close();                 // fine without a connection
 
     // Converted to the type, which is that of the datum. One lock serves the values of all connections.
-    int32_t read(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
-    int32_t write(const TDR& type, const void* data, int32_t* errorStatus);
+    int32_t read(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag);
+    int32_t write(const TDR& type, const void* data, Bool32* errorStatus);
 
     // The same for objects. The flag says that there is nothing new; it may be null.
     void open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status);
@@ -58,10 +58,10 @@ public:
 private:
     template <class Ask> int32_t AskModule(Ask ask);
     void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence);
-    int32_t TakeValue(const TDR& type, int32_t* errorStatus, uint8_t* waitFlag);
-    int32_t ReadValue(const TDR& type, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag);
-    int32_t WriteValue(const TDR& type, const void* data, int32_t* errorStatus);
-    int32_t WithDeferred(int32_t code, int32_t* errorStatus) const;
+    int32_t TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag);
+    int32_t ReadValue(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag);
+    int32_t WriteValue(const TDR& type, const void* data, Bool32* errorStatus);
+    int32_t WithDeferred(int32_t code, Bool32* errorStatus) const;
 
     static ThMutex m_variantGuard;  // one for all: modules count on it
 

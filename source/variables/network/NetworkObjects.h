@@ -19,11 +19,11 @@ public:
 
     uint32_t getAllowedAccess(JQStatus&) const override { return kAllAccessMask; }
     TDR getActualTDR(JQStatus& status) const override;  // nobody knows it
-    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
-    void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
     void close(JQStatus& status) override;
     void read(void* data, ATime128* time, JQStatus& status) override;
     void write(const void* data, JQStatus& status) override;

@@ -11,17 +11,17 @@ public:
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     bool ShouldPreventReadDataModification() override { return Refuse(), false; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData*, void*, ATime128*, int32_t* errorStatus, uint8_t*) override
+    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData*, void*, ATime128*, Bool32* errorStatus, uint8_t* waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();
     }
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData*, const void*, int32_t* errorStatus, uint8_t*) override
+    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData*, const void*, Bool32* errorStatus, uint8_t* waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();
     }
-    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t, std::string*) override { return Refuse(), false; }
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return Refuse(), false; }
     bool CanGenerateError() override { return Refuse(), true; }
     bool MightWaitOnFirstCall() override { return false; }
     uint32_t GetOccurrence(fq::variable::NodeData*) override { return 0; }

@@ -41,9 +41,9 @@ public:
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return false; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128*, int32_t* errorStatus, uint8_t*) override;
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, int32_t* errorStatus, uint8_t*) override;
-    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t, std::string*) override { return false; }
+    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128*, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
+    bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return false; }
     bool CanGenerateError() override { return false; }
     bool MightWaitOnFirstCall() override { return false; }
     uint32_t GetOccurrence(fq::variable::NodeData*) override;

@@ -97,14 +97,14 @@ MgErr SharedVariableDataPointerRelease(NodeData* node)
 
 // -- Data through calls
 
-int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t* waitFlag)
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
 {
     *errorStatus = 1;  // also if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     return interface ? interface->Read(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, time, errorStatus, waitFlag) : kFailureErr;
 }
 
-int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, const void* data, int32_t* errorStatus, uint8_t* waitFlag)
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag)
 {
     *errorStatus = 1;
     IVariableRunTimeProcs* const interface = ProcsOf(node);

@@ -20,9 +20,9 @@ MgErr SharedVariableProcsUnreserve(uint32_t handler);  // the element isn't woke
 
 MgErr SharedVariableDataPointerAcquire(fq::variable::NodeData* node);
 MgErr SharedVariableDataPointerRelease(fq::variable::NodeData* node);
-int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* data, ATime128* time, int32_t* errorStatus,
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* data, ATime128* time, Bool32* errorStatus,
                                 uint8_t* waitFlag);
-int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, const void* data, int32_t* errorStatus,
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
                                  uint8_t* waitFlag);
 int32_t SharedVariableProcsGenErrorString(fq::variable::NodeData* node, int32_t code, LStrHandle* source);  // 1: *source says where the error comes from
 

@@ -14,7 +14,7 @@ template <class Work> MgErr StatusOf(Work work, std::source_location where = std
 }
 
 // The same, and *isError becomes 1 for an error. A warning leaves it.
-template <class Work> MgErr StatusOf(int32_t* isError, Work work, std::source_location where = std::source_location::current())
+template <class Work> MgErr StatusOf(Bool32* isError, Work work, std::source_location where = std::source_location::current())
 {
     JQStatus status;
     status.guard([&] { work(status); }, where);

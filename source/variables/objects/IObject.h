@@ -27,6 +27,8 @@ class IIOVariableEngine;
 class IFileVariable;
 class NetworkStream;
 
+using AccessRights = uint32_t;  // of IObject::Access, added up
+
 class IObject : public hyx::RefCountedInterface<IObject> {
 public:
     enum Access : uint32_t {
@@ -62,15 +64,15 @@ public:
     virtual uint32_t getAllowedAccess(JQStatus& status) const = 0;  // what the object grants
     // *occurrence: what to wait for, at most *timeout ms, before finishSyncOpen; 0: the object is open. Some objects leave
     // both as they were. Either may be null.
-    virtual void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;
-    virtual void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) = 0;
-    virtual void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
-    virtual void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
-    virtual bool isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQStatus& status) const = 0;
+    virtual void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;
+    virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) = 0;
+    virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
+    virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
+    virtual bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const = 0;
     virtual bool isOpen(JQStatus& status) const = 0;
     virtual bool isExplicitOpen(JQStatus& status) const = 0;  // not by a read or write that found it closed
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
-    virtual void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;  // only adds
+    virtual void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) = 0;  // only adds
     // An open that isn't finished. The program that began it does that; if a read or write did, whoever uses the object next.
     // Belongs to who holds the lock.
     struct PendingOpen {
@@ -100,7 +102,7 @@ public:
     virtual TDR getActualTDR(JQStatus& status) const = 0;       // its own
     virtual bool isReadingTimestamps(JQStatus& status) const = 0;
     // Open with that right and for that very type, so that it may be used at once. False says nothing: ask the others.
-    virtual bool isOpenFor(uint32_t access, const TDR& type, bool readTimestamps) const = 0;
+    virtual bool isOpenFor(AccessRights access, const TDR& type, bool readTimestamps) const = 0;
 };
 
 class IVariable : public virtual IObject {

@@ -15,16 +15,16 @@ public:
 
     void lockForOpen(JQStatus& status) override;
     void unlockForOpen(JQStatus& status) override;
-    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
-    void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    bool isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQStatus& status) const override;
+    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const override;
     bool isOpen(JQStatus&) const override { return Load(m_isOpen); }
     bool isExplicitOpen(JQStatus&) const override { return Load(m_isExplicitOpen); }
     void setExplicitOpen(bool isExplicit, JQStatus& status) override;
-    virtual void reopen(uint32_t access, bool readTimestamps, JQStatus& status);
-    void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    virtual void reopen(AccessRights access, bool readTimestamps, JQStatus& status);
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
     PendingOpen& pendingOpen() override { return m_pendingOpen; }
     const PendingOpen& pendingOpen() const { return m_pendingOpen; }
     void close(JQStatus& status) override;  // whatever the status says
@@ -43,7 +43,7 @@ public:
     const TDR& getDataTDR(JQStatus&) const override { return m_type; }
     TDR getActualTDR(JQStatus& status) const override;
     bool isReadingTimestamps(JQStatus&) const override { return m_readsTimestamps; }
-    bool isOpenFor(uint32_t access, const TDR& type, bool readTimestamps) const final
+    bool isOpenFor(AccessRights access, const TDR& type, bool readTimestamps) const final
     {
         return Load(m_isOpen) && m_type == type && !(access & ~m_access) && readTimestamps <= m_readsTimestamps;
     }
@@ -53,7 +53,7 @@ public:
 
 protected:
     // What each successful open ends with. The caller holds the lock.
-    void markOpened(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status);
+    void markOpened(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status);
 
 private:
     static bool Load(const std::atomic<bool>& flag)

@@ -83,7 +83,7 @@ static Verdict Compare(const JqVariant* first, const JqVariant* second)
 
 using namespace fq::variable::dynamic;
 
-MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext*, int32_t* has)
+MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext*, Bool32* has)
 {
     *has = HasConfiguredDataType(record);
     return kNoErr;

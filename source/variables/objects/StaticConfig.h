@@ -30,7 +30,7 @@ TDR CallbackDataType(const DSTM* typeMap, int32_t typeIndex, const TDR& refnumTy
 // The object manager calls these by name. A record belongs to a type of refnums.
 extern "C" {
 
-MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext* unused, int32_t* has);
+MgErr fq_variable_dynamic_TagHasEmbeddedDataType(const JqVariant* record, const JQContext* unused, Bool32* has);
 MgErr fq_variable_dynamic_TagGetEmbeddedDataType(const JqVariant* record, const JQContext* unused, JqVariant** type);
 MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext* unused, const JqVariant* type);
 // *result is kept when both say the same. 1: the second can't stand in for the first; 2: it can, and offers more.

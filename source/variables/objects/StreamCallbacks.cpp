@@ -44,7 +44,7 @@ static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code =
 }
 
 // work(stream, status)
-template <class Work> static MgErr WithStream(uint32_t refnum, int32_t* isError, Work work)
+template <class Work> static MgErr WithStream(uint32_t refnum, Bool32* isError, Work work)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const auto object = gRefnumMap.Find(refnum);
@@ -65,7 +65,7 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 // -- Creating and opening
 
 MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, StreamEndPointKind kind,
-                                    int32_t bufferSize, int32_t* isError)
+                                    int32_t bufferSize, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const uint32_t access = AccessOfKind(kind);
@@ -92,7 +92,7 @@ static uint32_t AccessOfType(const TDR& refnumType)
 }
 
 MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void*,
-                           int32_t* isError)
+                           Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         const TDR refnumType = TypeAt(dataSpace->typeMap, refnumTypeIndex);
@@ -112,7 +112,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 
 // -- Linking
 
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, int32_t* isError)
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, Bool32* isError)
 {
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         if (!address || !LHStrLen(*address))
@@ -127,7 +127,7 @@ MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* ad
     });
 }
 
-MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, int32_t* isError)
+MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence, uint8_t* notLinked, Bool32* isError)
 {
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         JQStatus asked;
@@ -139,14 +139,14 @@ MgErr WaitUntilLinkedStreamCallback(const uint32_t* refnum, uint32_t* occurrence
     });
 }
 
-MgErr LinkTimedOutCallback(const uint32_t* refnum, int32_t* isError)
+MgErr LinkTimedOutCallback(const uint32_t* refnum, Bool32* isError)
 {
     return WithStream(*refnum, isError, [](NetworkStream& stream, JQStatus& status) { stream.linkTimedOut(status); });
 }
 
 // -- Flushing
 
-MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, int32_t* isError)
+MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32_t mode, Bool32* isError)
 {
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         (void)OpenForUse(stream, IObject::kWriteAccess, "Flush Stream", status);
@@ -154,7 +154,7 @@ MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, int32
     });
 }
 
-MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, int32_t* isError)
+MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, int32_t mode, Bool32* isError)
 {
     enum { kWithPeer = 0, kOwnBuffer = 1 };
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
@@ -176,9 +176,9 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 
 // -- Several elements
 
-MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                int32_t skipTypeCheck, int32_t readTimestamps, void* data, void* extra, uint8_t* timedOut,
-                                                uint8_t* mustWait, uint32_t* wait, int32_t* isError)
+MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* extra, uint8_t* timedOut,
+                                                uint8_t* mustWait, uint32_t* wait, Bool32* isError)
 {
     *mustWait = 0;
     if (!count || *count < -1) {
@@ -199,9 +199,9 @@ MgErr StreamMultiElementReadWithTimeoutCallback(int32_t explicitOnly, const int3
     });
 }
 
-MgErr StreamMultiElementWriteWithTimeoutCallback(int32_t explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                 int32_t skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
-                                                 int32_t* isError)
+MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                 Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
@@ -232,7 +232,7 @@ MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LS
 }
 
 MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, LStrHandle* leafClass, LStrHandle* resolved,
-                                                          int32_t* isProxied)
+                                                          Bool32* isProxied)
 {
     if (!leafClass || !resolved)
         return kArgErr;
@@ -243,7 +243,7 @@ MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* addr
             url = url->cloneWithNewScheme(NetworkStreamSchemeW, status);
         if (!url)
             return;
-        status.ask([&](int32_t* isError) { return P2PStreamExists(*url, isError); });
+        status.ask([&](Bool32* isError) { return P2PStreamExists(*url, isError); });
         *isProxied = 0;
         StdStringToLStr(url->normalizedURLStr(false), resolved);
         StdStringToLStr(networkStreamClassName, leafClass);

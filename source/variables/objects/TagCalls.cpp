@@ -91,16 +91,16 @@ MgErr fq_variable_dynamic_VariableObject_TagCloseProxied(uint32_t refnum) { retu
 MgErr fq_variable_dynamic_VariableEngine_TagClose(uint32_t refnum) { return Close(gEngineRefnumMap, refnum); }
 MgErr fq_variable_dynamic_VariableEngine_TagCloseProxied(uint32_t refnum) { return Close(gEngineRefnumMap, refnum); }
 
-MgErr fq_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count, TagBatchRecord* records)
+MgErr fq_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint32_t, Bool32 continueOnError, uint32_t, int32_t count, TagBatchRecord* records)
 {
     return RunTagBatch(gRefnumMap, refnum, continueOnError, count, records);
 }
-MgErr fq_variable_dynamic_VariableObject_TagBatchProxied(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count,
+MgErr fq_variable_dynamic_VariableObject_TagBatchProxied(uint32_t refnum, uint32_t, Bool32 continueOnError, uint32_t, int32_t count,
                                                          TagBatchRecord* records)
 {
     return RunTagBatch(gRefnumMap, refnum, continueOnError, count, records);
 }
-MgErr fq_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count, TagBatchRecord* records)
+MgErr fq_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint32_t, Bool32 continueOnError, uint32_t, int32_t count, TagBatchRecord* records)
 {
     return RunTagBatch(gEngineRefnumMap, refnum, continueOnError, count, records);
 }

@@ -29,10 +29,10 @@ MgErr fq_variable_dynamic_VariableEngine_TagClose(uint32_t refnum);
 MgErr fq_variable_dynamic_VariableEngine_TagCloseProxied(uint32_t refnum);
 
 // The first error. With continueOnError 0 the records behind it are left alone.
-MgErr fq_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count, TagBatchRecord* records);
-MgErr fq_variable_dynamic_VariableObject_TagBatchProxied(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count,
+MgErr fq_variable_dynamic_VariableObject_TagBatch(uint32_t refnum, uint32_t unused, Bool32 continueOnError, uint32_t unused2, int32_t count, TagBatchRecord* records);
+MgErr fq_variable_dynamic_VariableObject_TagBatchProxied(uint32_t refnum, uint32_t unused, Bool32 continueOnError, uint32_t unused2, int32_t count,
                                                          TagBatchRecord* records);
-MgErr fq_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint32_t, int32_t continueOnError, uint32_t, int32_t count, TagBatchRecord* records);
+MgErr fq_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uint32_t unused, Bool32 continueOnError, uint32_t unused2, int32_t count, TagBatchRecord* records);
 
 int32_t fq_variable_dynamic_IsKindOf(uint32_t refnum, const LStrHandle* className);  // 1: of that class, or one below it
 int32_t fq_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, const LStrHandle* className);
@@ -43,8 +43,8 @@ MgErr fq_variable_dynamic_FileVariable_TagSet(uint32_t refnum, int32_t tagId, vo
 
 // As a library for tags: information 2 compares the user data of two types, "userData1" and "userData2" of in, and gives
 // "result" to out. kNotFoundErr: any other information, or a failure; kIOErr: an exception of the engine's.
-MgErr Variable_GetInfo(uint32_t appRef, uint32_t, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out);
-MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out);
+MgErr Variable_GetInfo(uint32_t appRef, uint32_t unused, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out);
+MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out);
 MgErr Variable_GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, LStrArrayHandle* names, JqVariantArray*** details);
 MgErr DataExchange_GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, LStrArrayHandle* names, JqVariantArray*** details);
 

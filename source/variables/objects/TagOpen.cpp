@@ -153,7 +153,7 @@ static Leaf LeafOf(const URL& url, const std::string& className, JQStatus& statu
 }
 
 MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t*, LStrHandle* leafClass,
-                                             LStrHandle* resolved, int32_t* isProxied)
+                                             LStrHandle* resolved, Bool32* isProxied)
 {
     if (!leafClass || !resolved)
         return kArgErr;

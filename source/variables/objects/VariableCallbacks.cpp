@@ -70,7 +70,7 @@ static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, 
 
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
                                         const VariableAccessOptions* options, uint32_t bufferSize, uint32_t* occurrence, int32_t* timeout,
-                                        int32_t* isError)
+                                        Bool32* isError)
 {
     // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
     if (occurrence)
@@ -93,7 +93,7 @@ MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_
 }
 
 MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
-                                                  uint32_t access, int32_t* isError)
+                                                  uint32_t access, Bool32* isError)
 {
     *isError = 0;
     return StatusOf(isError, [&](JQStatus& status) {
@@ -138,9 +138,9 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
     status.raise(kFailureErr);
 }
 
-MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        int32_t skipTypeCheck, int32_t readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
-                                        int32_t* timeout, int32_t* isError)
+MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
+                                        int32_t* timeout, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
@@ -150,8 +150,8 @@ MgErr SharedVariableDynamicReadCallback(int32_t explicitOnly, VariableAccessId r
     });
 }
 
-MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                         int32_t skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, int32_t* isError)
+MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                         Bool32 skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
@@ -163,9 +163,9 @@ MgErr SharedVariableDynamicWriteCallback(int32_t explicitOnly, VariableAccessId 
 
 // -- With a time-out
 
-MgErr SharedVariableDynamicReadWithTimeoutCallback(int32_t explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                   int32_t skipTypeCheck, int32_t readTimestamps, void* data, ATime128* time, uint8_t* timedOut,
-                                                   uint8_t* mustWait, uint32_t* wait, int32_t* isError)
+MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint8_t* timedOut,
+                                                   uint8_t* mustWait, uint32_t* wait, Bool32* isError)
 {
     *mustWait = 0;
     return StatusOf(isError, [&](JQStatus& status) {
@@ -183,9 +183,9 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(int32_t explicitOnly, const u
     });
 }
 
-MgErr SharedVariableDynamicWriteWithTimeoutCallback(int32_t explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                    int32_t skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
-                                                    int32_t* isError)
+MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                    Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);

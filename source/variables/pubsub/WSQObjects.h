@@ -30,12 +30,12 @@ public:
     const IWSQVariable* asWSQVariable(JQStatus&) const override { return this; }
     IWSQVariable* asWSQVariable(JQStatus&) override { return this; }
 
-    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void syncOpen(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
-    void asyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    void finishSyncOpen(uint32_t access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    bool isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQStatus& status) const override;
-    void reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, JQStatus& status) override;
+    void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
+    bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
     void close(JQStatus& status) override;
 
     void read(void* data, ATime128* time, JQStatus& status) override;
@@ -55,7 +55,7 @@ public:
     void getRawQuality(uint64_t* quality, int32_t* code, JQStatus& status) override;
 
 private:
-    void Connect(uint32_t access, bool readTimestamps, JQStatus& status);
+    void Connect(AccessRights access, bool readTimestamps, JQStatus& status);
     void CheckIsOpen(JQStatus& status) const;
 
     mutable NetworkPublishedRuntimeImplementation m_connection{kAllAccessMask, true};

@@ -28,8 +28,8 @@ public:
         (void)m_type.DeflateDatum(kept, 1);
         *kept = nullptr;
     }
-    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag) override;
-    int32_t Write(const void* data, void** kept, int32_t* errorFlag) override;
+    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag) override;
+    int32_t Write(const void* data, void** kept, Bool32* errorFlag) override;
 
 private:
     MgErr Resize(UHandle* array) const { return Set1DArraySizeFromTDR(m_element, array, m_shape.arrayLength); }
@@ -42,7 +42,7 @@ private:
 
 uint32_t CountOf(UHandle array) { return array ? uint32_t(std::max(0, *reinterpret_cast<const int32_t*>(*array))) : 0; }
 
-int32_t RTFIFOArrayHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag)
+int32_t RTFIFOArrayHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag)
 {
     auto* const array = static_cast<UHandle*>(data);
     if (!*swapped)
@@ -73,7 +73,7 @@ MgErr RTFIFOArrayHelper::Pad(UHandle array, uint32_t count, UHandle* spare) cons
     return err;
 }
 
-int32_t RTFIFOArrayHelper::Write(const void* data, void** kept, int32_t* errorFlag)
+int32_t RTFIFOArrayHelper::Write(const void* data, void** kept, Bool32* errorFlag)
 {
     UHandle array = *static_cast<const UHandle*>(data);
     const uint32_t count = CountOf(array);
@@ -98,8 +98,8 @@ public:
     MgErr Delete() override;
     MgErr PreallocateData(void** kept) override;
     void DisposePreallocatedData(void** kept) override;
-    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag) override;
-    int32_t Write(const void* data, void** kept, int32_t* errorFlag) override;
+    int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag) override;
+    int32_t Write(const void* data, void** kept, Bool32* errorFlag) override;
 
 private:
     bool IsArray() const { return m_type.IsArray(); }
@@ -109,7 +109,7 @@ private:
         return WaveformTranslator::New(m_type, int32_t(m_elementSize), count, TDRAnalogWaveform(ElementOf(m_type)).GetSampleTD().DataSize(), IsArray());
     }
     // Translators answer as modules do.
-    static int32_t Translated(MgErr err, int32_t* errorFlag)
+    static int32_t Translated(MgErr err, Bool32* errorFlag)
     {
         *errorFlag = err < 0;
         return err < 0 ? err : -err;
@@ -155,7 +155,7 @@ void RTFIFOWaveformHelper::DisposePreallocatedData(void** kept)
     *kept = nullptr;
 }
 
-int32_t RTFIFOWaveformHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag)
+int32_t RTFIFOWaveformHelper::Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag)
 {
     if (!*swapped)
         SwapBlock(data, IsArray() ? kept : *kept, uint32_t(m_type.DataSize()));
@@ -168,7 +168,7 @@ int32_t RTFIFOWaveformHelper::Read(void* data, ATime128* time, void** kept, bool
     return err ? Translated(err, errorFlag) : result;
 }
 
-int32_t RTFIFOWaveformHelper::Write(const void* data, void**, int32_t* errorFlag)
+int32_t RTFIFOWaveformHelper::Write(const void* data, void**, Bool32* errorFlag)
 {
     const std::lock_guard hold(m_writeLock);
     int32_t bytes = 0;

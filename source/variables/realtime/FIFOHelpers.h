@@ -32,11 +32,11 @@ public:
     virtual void DisposePreallocatedData(void** kept) {}
 
     // The first read exchanges the node's datum with the one kept. Codes and flags are those of the cell.
-    virtual int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, int32_t* errorFlag) { return m_cell.Read(data, time, errorFlag); }
-    virtual int32_t Write(const void* data, void** kept, int32_t* errorFlag) { return m_cell.Write(data, errorFlag); }
+    virtual int32_t Read(void* data, ATime128* time, void** kept, bool* swapped, Bool32* errorFlag) { return m_cell.Read(data, time, errorFlag); }
+    virtual int32_t Write(const void* data, void** kept, Bool32* errorFlag) { return m_cell.Write(data, errorFlag); }
 
 protected:
-    friend std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR&, const RTFIFOShape&, bool, MgErr*);
+    friend std::unique_ptr<RTFIFOHelper> MakeRTFIFOHelper(const TDR&, const RTFIFOShape&, bool timestamps, MgErr*);
     RTFIFOHelper(const TDR& type, const RTFIFOShape& shape, uint32_t elementSize, bool timestamps)
         : m_type(type), m_shape(shape), m_elementSize(elementSize), m_cell(timestamps)
     {

@@ -49,7 +49,7 @@ MgErr RemoveUser(NonBufferedVariable& variable)
 }
 
 // 0: the node may go on.
-int32_t FailedReservation(const NodeData* node, int32_t* errorStatus)
+int32_t FailedReservation(const NodeData* node, Bool32* errorStatus)
 {
     const MgErr err = node->state ? StateOf(node)->reserveErr : kMemErr;
     *errorStatus = err != kNoErr;
@@ -96,13 +96,13 @@ MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, Node
     return state->reserveErr ? kNoErr : RemoveUser(NonBuffered(node));
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, void* data, ATime128* time, int32_t* errorStatus, uint8_t*)
+int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t*)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Read(data, time, &StateOf(node)->kept, &StateOf(node)->swapped, errorStatus);
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, const void* data, int32_t* errorStatus, uint8_t*)
+int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Write(data, &StateOf(node)->kept, errorStatus);
@@ -184,7 +184,7 @@ MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQ
     return kNoErr;
 }
 
-void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, int32_t* status, int32_t timestamps)
+void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, int32_t* status, Bool32 timestamps)
 {
     *fifo = 0;
     RTGlobalBufferedVolatileData* const variable = Buffered(node);

@@ -146,7 +146,7 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
 }  // namespace
 
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, uint32_t* subscriptionWord,
-                                   int32_t* status, int32_t timestamps, uint32_t extra)
+                                   int32_t* status, Bool32 timestamps, uint32_t extra)
 {
     *fifo = *subscriptionWord = 0;
     *status = kFailureErr;

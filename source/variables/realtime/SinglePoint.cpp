@@ -34,7 +34,7 @@ template <auto entry, class... Args> static int32_t Call(const SinglePointEntrie
 }
 
 // The module's warnings are above 0, those of nodes below.
-static int32_t AsNodesHaveIt(int32_t result, int32_t* errorFlag)
+static int32_t AsNodesHaveIt(int32_t result, Bool32* errorFlag)
 {
     *errorFlag = result < 0;
     return result < 0 ? result : -result;
@@ -54,7 +54,7 @@ MgErr RTSinglePointImpl::Delete()
     return err;
 }
 
-int32_t RTSinglePointImpl::Read(void* element, ATime128* time, int32_t* errorFlag) const
+int32_t RTSinglePointImpl::Read(void* element, ATime128* time, Bool32* errorFlag) const
 {
     uint32_t noData = 0;
     ATime128 unasked;
@@ -63,7 +63,7 @@ int32_t RTSinglePointImpl::Read(void* element, ATime128* time, int32_t* errorFla
     return !code && noData ? int32_t(kNoValueYetErr) : code;
 }
 
-int32_t RTSinglePointImpl::Write(const void* element, int32_t* errorFlag) const
+int32_t RTSinglePointImpl::Write(const void* element, Bool32* errorFlag) const
 {
     ATime128 now;
     if (m_timestamps)

@@ -20,8 +20,8 @@ public:
     MgErr Delete();
 
     // From any thread. *errorFlag becomes 1 with an error; a code without it is a warning.
-    int32_t Read(void* element, ATime128* time, int32_t* errorFlag) const;  // kNoValueYetErr, which is a warning
-    int32_t Write(const void* element, int32_t* errorFlag) const;
+    int32_t Read(void* element, ATime128* time, Bool32* errorFlag) const;  // kNoValueYetErr, which is a warning
+    int32_t Write(const void* element, Bool32* errorFlag) const;
 
 private:
     static constexpr uint32_t kNoCell = 0xFFFFFFFF;

@@ -13,7 +13,7 @@ namespace fq::nwstreams {
 class IElement {
 public:
     virtual uint32_t size() const = 0;
-    virtual MgErr setSize(uint32_t size, bool) = 0;
+    virtual MgErr setSize(uint32_t size, bool unused) = 0;
     virtual uint8_t* bytes() = 0;
     virtual const uint8_t* bytes() const = 0;
 

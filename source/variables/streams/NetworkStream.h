@@ -24,8 +24,8 @@ public:
     NetworkStream* asNetworkStream(JQStatus&) override { return this; }
 
     // Never pending. It attaches to the end point that was created at the address.
-    void open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
-    void reopen(uint32_t, bool, uint32_t*, int32_t*, JQStatus& status) override { status.raise(kNotSupportedByObjectErr); }
+    void open(AccessRights access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status) override { status.raise(kNotSupportedByObjectErr); }
     void close(JQStatus& status) override;  // ends the end point, whether or not this object was open
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;

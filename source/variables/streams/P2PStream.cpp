@@ -20,7 +20,7 @@ using dynamic::IObject;
 // -- Calls into the module
 
 // The code, and whether it is an error. The engine's own codes are, also those that its converters gave the module.
-static MgErr P2PIsError(MgErr code, int32_t* isError)
+static MgErr P2PIsError(MgErr code, Bool32* isError)
 {
     *isError = code && code < kStreamEmptyWarning;
     return code;
@@ -183,12 +183,12 @@ static MgErr CreateEndPoint(const URL& url, const TDR& type, uint32_t parameter,
     return err;
 }
 
-MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, int32_t* isError)
+MgErr P2PCreateNetworkEndPoint(const URL& url, const TDR& type, uint32_t parameter, uint32_t access, Bool32* isError)
 {
     return P2PIsError(CreateEndPoint(url, type, parameter, access), isError);
 }
 
-MgErr P2PStreamExists(const URL& url, int32_t* isError)
+MgErr P2PStreamExists(const URL& url, Bool32* isError)
 {
     uint32_t refnum;
     return P2PIsError(FindStream(url, &refnum), isError);
@@ -201,7 +201,7 @@ void P2PLeaveToObject(const URL& url)
         StopWatching(OccurrencesOf(refnum).link);
 }
 
-MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError)
+MgErr P2PRemoveStream(uint32_t refnum, Bool32* isError)
 {
     return P2PIsError(AskModule([&](const StreamEntries& module, int32_t* status) { module.removeStream(refnum, status); }), isError);
 }
@@ -210,9 +210,9 @@ MgErr P2PRemoveStream(uint32_t refnum, int32_t* isError)
 
 P2PStream::P2PStream() { (void)GetStreamLibrary(&m_loadStatus); }
 
-template <class Call> MgErr P2PStream::Ask(int32_t* isError, Call call) const { return P2PIsError(m_loadStatus ? m_loadStatus : AskModule(call), isError); }
+template <class Call> MgErr P2PStream::Ask(Bool32* isError, Call call) const { return P2PIsError(m_loadStatus ? m_loadStatus : AskModule(call), isError); }
 
-MgErr P2PStream::attach(const URL& url, int32_t* isError)
+MgErr P2PStream::attach(const URL& url, Bool32* isError)
 {
     const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &m_refnum);
     if (!err) {
@@ -226,7 +226,7 @@ MgErr P2PStream::attach(const URL& url, int32_t* isError)
     return P2PIsError(err, isError);
 }
 
-MgErr P2PStream::getDataType(const URL& url, TDR* type, int32_t* isError) const
+MgErr P2PStream::getDataType(const URL& url, TDR* type, Bool32* isError) const
 {
     uint32_t refnum = 0;
     hyx::BufferWrapper bytes{nullptr, 0};
@@ -236,7 +236,7 @@ MgErr P2PStream::getDataType(const URL& url, TDR* type, int32_t* isError) const
     return P2PIsError(err ? err : ReadStreamType(bytes, type), isError);
 }
 
-MgErr P2PStream::getAllowedAccess(const URL& url, uint8_t* access, int32_t* isError) const
+MgErr P2PStream::getAllowedAccess(const URL& url, uint8_t* access, Bool32* isError) const
 {
     uint32_t refnum = 0;
     const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &refnum);
@@ -245,7 +245,7 @@ MgErr P2PStream::getAllowedAccess(const URL& url, uint8_t* access, int32_t* isEr
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getAllowedAccess(refnum, access, status); });
 }
 
-MgErr P2PStream::close(int32_t* isError)
+MgErr P2PStream::close(Bool32* isError)
 {
     if (m_loadStatus || !m_refnum)
         return P2PIsError(m_loadStatus, isError);
@@ -256,7 +256,7 @@ MgErr P2PStream::close(int32_t* isError)
     return err;
 }
 
-MgErr P2PStream::closeByName(const URL& url, int32_t* isError) const
+MgErr P2PStream::closeByName(const URL& url, Bool32* isError) const
 {
     uint32_t refnum = 0;
     const MgErr err = m_loadStatus ? m_loadStatus : FindStream(url, &refnum);
@@ -270,7 +270,7 @@ MgErr P2PStream::closeByName(const URL& url, int32_t* isError) const
 
 // -- Elements. That there was none, or no room, is no warning: *timedOut says it.
 
-template <class Call> MgErr P2PStream::Move(int32_t harmless, uint32_t waitFor, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError, Call call) const
+template <class Call> MgErr P2PStream::Move(int32_t harmless, uint32_t waitFor, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError, Call call) const
 {
     uint8_t wouldBlock = 0;
     const MgErr err = Ask(isError, [&](const StreamEntries& module, int32_t* status) { call(module, status, &wouldBlock); });
@@ -279,26 +279,26 @@ template <class Call> MgErr P2PStream::Move(int32_t harmless, uint32_t waitFor, 
     return err == harmless ? kNoErr : err;
 }
 
-MgErr P2PStream::read(void* data, ATime128*, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+MgErr P2PStream::read(void* data, ATime128*, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
 {
     return Move(kStreamEmptyWarning, m_readOccurrence, timedOut, occurrence, isError,
                 [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) { module.readStream(m_refnum, data, status, wouldBlock); });
 }
 
-MgErr P2PStream::multiRead(void* arrayHandle, uint32_t count, void*, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+MgErr P2PStream::multiRead(void* arrayHandle, uint32_t count, void*, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
 {
     return Move(kStreamEmptyWarning, m_readOccurrence, timedOut, occurrence, isError, [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) {
         module.multiReadStream(m_refnum, count, arrayHandle, status, wouldBlock);
     });
 }
 
-MgErr P2PStream::write(const void* data, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+MgErr P2PStream::write(const void* data, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
 {
     return Move(kStreamFullWarning, m_writeOccurrence, timedOut, occurrence, isError,
                 [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) { module.writeStream(m_refnum, data, status, wouldBlock); });
 }
 
-MgErr P2PStream::multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, int32_t* isError) const
+MgErr P2PStream::multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t* occurrence, Bool32* isError) const
 {
     const auto* const* const array = *static_cast<const uint32_t* const* const*>(arrayHandle);
     return Move(kStreamFullWarning, m_writeOccurrence, timedOut, occurrence, isError, [&](const StreamEntries& module, int32_t* status, uint8_t* wouldBlock) {
@@ -308,29 +308,29 @@ MgErr P2PStream::multiWrite(const void* arrayHandle, uint8_t* timedOut, uint32_t
 
 // -- The link
 
-MgErr P2PStream::link(const URL& first, const URL& second, int32_t* isError) const
+MgErr P2PStream::link(const URL& first, const URL& second, Bool32* isError) const
 {
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.linkStream(NameOf(first).c_str(), NameOf(second).c_str(), status); });
 }
 
-MgErr P2PStream::waitUntilLinked(uint8_t* linked, uint32_t* occurrence, int32_t* isError) const
+MgErr P2PStream::waitUntilLinked(uint8_t* linked, uint32_t* occurrence, Bool32* isError) const
 {
     const MgErr err = Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.isStreamLinked(m_refnum, linked, status); });
     *occurrence = *isError || *linked ? 0 : m_linkOccurrence;
     return err;
 }
 
-MgErr P2PStream::linkTimedOut(int32_t* isError) const
+MgErr P2PStream::linkTimedOut(Bool32* isError) const
 {
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.linkTimedOutStream(m_refnum, status); });
 }
 
-MgErr P2PStream::activate(int32_t* isError) const
+MgErr P2PStream::activate(Bool32* isError) const
 {
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.activateStream(m_refnum, status); });
 }
 
-MgErr P2PStream::setFlush(int8_t selector, uint32_t* occurrence, int32_t* isError) const
+MgErr P2PStream::setFlush(int8_t selector, uint32_t* occurrence, Bool32* isError) const
 {
     *occurrence = m_writeOccurrence;
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.setFlushStream(m_refnum, selector, status); });
@@ -338,17 +338,17 @@ MgErr P2PStream::setFlush(int8_t selector, uint32_t* occurrence, int32_t* isErro
 
 // -- How it stands
 
-MgErr P2PStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, int32_t* isError) const
+MgErr P2PStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, Bool32* isError) const
 {
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getBufferInfo(m_refnum, size, toRead, third, toWrite, status); });
 }
 
-MgErr P2PStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, int32_t* isError) const
+MgErr P2PStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, Bool32* isError) const
 {
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getRemoteBufferInfo(m_refnum, first, second, status); });
 }
 
-MgErr P2PStream::getConnectionInfo(uint8_t* connected, uint32_t* disconnections, int32_t* isError) const
+MgErr P2PStream::getConnectionInfo(uint8_t* connected, uint32_t* disconnections, Bool32* isError) const
 {
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getConnectionInfo(m_refnum, connected, disconnections, status); });
 }

@@ -136,7 +136,7 @@ bool TDTypedefImp::IsSameAs(const TDAttributeImp& other) const
            m_qualifiedName.EqualsExact(typedefAttr.m_qualifiedName) && (!m_hasPath || FPathCmp(&m_path, &typedefAttr.m_path) == 0);
 }
 
-uint32_t TDTypedefImp::CmpTD(const TDTypedefImp* other, int32_t flags) const
+uint32_t TDTypedefImp::CmpTD(const TDTypedefImp* other, CmpFlags flags) const
 {
     bool flagsDiffer = !(flags & kCmpNoTypedefFlags) && m_flags != other->m_flags;
     return flagsDiffer || m_qualifiedName.Compare(other->m_qualifiedName) ? kDiffType : 0;

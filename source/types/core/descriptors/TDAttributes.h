@@ -4,6 +4,7 @@
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
 #include "types/core/descriptors/QualifiedName.h"
+#include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDRefPtr.h"
 #include <string>
 
@@ -70,7 +71,7 @@ public:
     void SetPath(ConstPath path);  // copied; null: none
 
     // 0 or 0x100, under the flags of TDCompare.h. The path makes no difference.
-    uint32_t CmpTD(const TDTypedefImp* other, int32_t flags) const;
+    uint32_t CmpTD(const TDTypedefImp* other, CmpFlags flags) const;
     int32_t CompareForSorting(const TDTypedefImp* other) const;
     TDTypedefImpPtr CheckIn() const;
     TDTypedefImpPtr CloneOrCheckOut() const;

@@ -4,7 +4,7 @@
 
 // What the core looks at of one side. Behind a typedef is the plain type, without the instance's label.
 struct Side {
-    Side(const TDImp* descriptor, int32_t flags)
+    Side(const TDImp* descriptor, CmpFlags flags)
         : td(descriptor), isTypedef(td->IsTypedef() && !(flags & kCmpNoTypedefs)),
           hasName(td->HasName() && !(isTypedef && (flags & kCmpUnderlyingType)))
     {
@@ -26,7 +26,7 @@ static uint32_t ComparableFlags(const TDImp* td, const TDImp* other)
     return td->Flags() & ~ignored;
 }
 
-static uint32_t CompareFlagWords(const Side& a, const Side& b, int32_t flags)
+static uint32_t CompareFlagWords(const Side& a, const Side& b, CmpFlags flags)
 {
     const uint32_t changed = a.td->Flags() ^ b.td->Flags();
     const bool differ = ((flags & kCmpFlagWords) &&
@@ -37,7 +37,7 @@ static uint32_t CompareFlagWords(const Side& a, const Side& b, int32_t flags)
     return differ ? kDiffType : 0u;
 }
 
-static uint32_t CompareTypes(const Side& a, const Side& b, int32_t flags, uint32_t result)
+static uint32_t CompareTypes(const Side& a, const Side& b, CmpFlags flags, CmpResult result)
 {
     if (b.td->CmpTDOverride(a.td, flags, result))
         return result;
@@ -45,19 +45,19 @@ static uint32_t CompareTypes(const Side& a, const Side& b, int32_t flags, uint32
     return result | a.td->CmpTD(b.td, flags, result);
 }
 
-static bool TypedefsDiffer(const Side& a, const Side& b, int32_t flags)
+static bool TypedefsDiffer(const Side& a, const Side& b, CmpFlags flags)
 {
     return a.isTypedef != b.isTypedef || a.td->GetTypedefAttr()->CmpTD(b.td->GetTypedefAttr().Get(), flags);
 }
 
-static uint32_t TypedefDifference(int32_t flags)
+static uint32_t TypedefDifference(CmpFlags flags)
 {
     if (flags & kCmpTypedefsAsTypes)
         return kDiffType;
     return flags & kCmpAnyTypedef ? 0u : kDiffSlight;
 }
 
-uint32_t CmpTDImp(const TDImp* tdA, const TDImp* tdB, int32_t flags)
+uint32_t CmpTDImp(const TDImp* tdA, const TDImp* tdB, CmpFlags flags)
 {
     const Side a(tdA, flags), b(tdB, flags);
     uint32_t result = flags & kCmpLabels ? CompareLabels(a, b) : 0;

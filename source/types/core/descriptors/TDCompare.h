@@ -5,7 +5,8 @@
 
 class TDImp;
 
-// Which differences count. Where a kind takes a bit for something of its own, the line says so.
+// Which differences count, added up: none of them compares all but labels. Where a kind takes a bit for something of its own, the line says so.
+using CmpFlags = int32_t;
 constexpr uint32_t kCmpLabels = 0x1;
 constexpr uint32_t kCmpInnerLabels = 0x2;            // labels below this level
 constexpr uint32_t kCmpTypedefsAsTypes = 0x4;        // another typedef is another type
@@ -38,7 +39,8 @@ constexpr uint32_t kCmpNoThralls = 0x20000000;       // functions
 constexpr uint32_t kCmpAnyObject = 0x40000000;       // refnums: whatever objects they stand for
 constexpr uint32_t kCmpSkipTags = 0x80000000;        // user-defined refnums
 
-// The differences found.
+// The differences found, added up.
+using CmpResult = uint32_t;
 constexpr uint32_t kDiffSlight = 0x1;          // another typedef; integers: only the sign; refnums: one is for objects of any kind; polymorphic
                                                // units: another time
 constexpr uint32_t kDiffSmaller = 0x2;         // arrays: not all elements would fit; a string and a tag; classes: the second descends from the first
@@ -57,7 +59,7 @@ constexpr uint32_t kDiffLabel = 0x8000;
 constexpr uint32_t kDiffNotConvertible = 0x7FC0;  // what no conversion bridges
 
 // The comparison of TDR::CmpTD for two descriptors; kinds compare their elements with it. None may be null.
-uint32_t CmpTDImp(const TDImp* a, const TDImp* b, int32_t flags);
+uint32_t CmpTDImp(const TDImp* a, const TDImp* b, CmpFlags flags);
 // Takes a cluster of one field for that field.
 uint32_t CmpTDThroughSingleClusters(const TDImp* a, const TDImp* b);
 // A total order, equal only for equal content; negative: a comes first.

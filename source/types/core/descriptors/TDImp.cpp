@@ -86,7 +86,7 @@ void TDImp::SetFlags(uint32_t flags)
     m_flags = flags;
 }
 
-int32_t TDImp::EphemeralizeTD(int32_t onlyAsk)
+int32_t TDImp::EphemeralizeTD(Bool32 onlyAsk)
 {
     if (IsFunction()) {
         DBG_REPORT(kDWarn, "EphemeralizeTD on functionCode?");
@@ -98,7 +98,7 @@ int32_t TDImp::EphemeralizeTD(int32_t onlyAsk)
     return former;
 }
 
-int32_t TDImp::UnephemeralizeTD(int32_t onlyAsk)
+int32_t TDImp::UnephemeralizeTD(Bool32 onlyAsk)
 {
     const int32_t former = m_flags & kTDEphemeral;
     if (onlyAsk)
@@ -178,13 +178,13 @@ int32_t TDImp::AlignDatumCore(int32_t offset, ITargetPlatformAlignment* target) 
     return end - end % alignment;
 }
 
-void ClearDatumIfRequested(void* datum, const TDImp* td, int32_t clear)
+void ClearDatumIfRequested(void* datum, const TDImp* td, Bool32 clear)
 {
     if (clear)
         memset(datum, 0, td->DataSizeCore(nullptr));
 }
 
-MgErr TDImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -253,7 +253,7 @@ MgErr TDImp::CopyData(const void* source, void* destination, int32_t, const JQCo
     return kNoErr;
 }
 
-MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     MgErr err = kNoErr;
     if (destinationTD->CopyDataConvertDestOverride(this, source, destination, flags, err))

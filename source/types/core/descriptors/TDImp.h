@@ -9,6 +9,7 @@
 // TDTypeFactory.h), and perhaps a shared plain descriptor (StaticTD.h).
 #pragma once
 #include "core/Types.h"
+#include "types/core/descriptors/TDCompare.h"
 #include "types/core/descriptors/TDPredicates.h"
 #include "types/core/descriptors/TDRefPtr.h"
 #include "types/core/descriptors/TDTypeCode.h"
@@ -48,6 +49,19 @@ enum : TDTraverseValue { kTDTraverseOn = 0, kTDTraverseSkip = -1 };  // skip: no
 using TDTraverseProc = TDTraverseValue (*)(TDImp* td, void* data, TDImpPtr* replacement);
 using TDShouldRecurseProc = bool (*)(TDImp* td, void* data);  // whether to visit the elements
 
+// What CopyData does beyond copying. Others than these mean nothing.
+using CopyFlags = int32_t;
+constexpr CopyFlags kCopyToBooleanU16 = 0x1;  // the destination has old booleans
+
+// How CopyDataConvert converts, added up.
+using ConvertFlags = int32_t;
+constexpr ConvertFlags kConvertNoArraysOfMDT = 0x1;  // as the next, of measurement data
+constexpr ConvertFlags kConvertNoArrays = 0x2;       // fields that are arrays stay as they are
+constexpr ConvertFlags kConvertForProbe = 0x4;       // a text for a probe, which shows what is in a container
+constexpr ConvertFlags kFXPNoOverflowStatus = 0x8;   // an overflow is not noted
+// The source is a value of compiled code. Only there may a number be a session: it is an address inside a driver.
+constexpr ConvertFlags kConvertTrusted = 0x10;
+
 // How InflateDefData finds a datum: whether what it holds stays, and else whether it has to be zeroed first.
 enum InflateKeep : int32_t { kForNewDatum = 0, kKeepsContent = 1 };
 enum InflateClear : int32_t { kIsClear = 0, kClearsFirst = 1 };
@@ -77,8 +91,8 @@ public:
     virtual bool HasUnits() const { return false; }
 
     // Set and clear the ephemeral mark, unless only asked for it. The result is the former mark.
-    virtual int32_t EphemeralizeTD(int32_t onlyAsk);
-    virtual int32_t UnephemeralizeTD(int32_t onlyAsk);
+    virtual int32_t EphemeralizeTD(Bool32 onlyAsk);
+    virtual int32_t UnephemeralizeTD(Bool32 onlyAsk);
 
     [[nodiscard]] virtual MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const;
     [[nodiscard]] virtual MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const;
@@ -92,11 +106,11 @@ public:
     virtual int32_t AlignDatumCore(int32_t offset, ITargetPlatformAlignment* target) const;  // rounded up
     virtual int32_t DefinedType(int32_t fallback) const;
     // A default value where there was none: an InflateKeep and an InflateClear.
-    [[nodiscard]] virtual MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const;
+    [[nodiscard]] virtual MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const;
     // Releases what the data from start to end hold.
-    virtual MgErr DeflateData(void* start, void* end, int32_t flags) const;
+    virtual MgErr DeflateData(void* start, void* end, Bool32 dispose) const;
     virtual int32_t DataShape(ShapeType shape) const;
-    virtual MgErr ShrinkData(void* start, void* end, int32_t flags) const;
+    virtual MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
     virtual int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const;
     virtual bool IsFlatDataFixedSize() const { return false; }
     // The bytes of a datum that flattened data hold just as memory does, in big-endian streams of versions after
@@ -111,22 +125,22 @@ public:
     virtual void WriteDatum(JQDataWriter* writer, const void* datum) const;
     virtual void ReadRun(JQDataReader* reader, void* data, int32_t count) const;
     virtual void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const;
-    [[nodiscard]] virtual MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const;
+    [[nodiscard]] virtual MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const;
     // The two halves of CopyDataConvert. The destination's kind may take the copy over: then not 0, with err.
-    virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const;
-    [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const;
+    virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const;
+    [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
     [[nodiscard]] virtual MgErr ResetToDefaultData(void* datum) const;
     virtual int32_t CompareClassData(int32_t mode, const void* datum, const TDImp* other, TDImp** result) const;
 
     // Puts into *td, which holds a writable descriptor like this, one with the other kind of booleans.
-    virtual int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16);
+    virtual int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16);
 
     virtual void Accept(ITDVisitor* visitor);  // every kind has its own
 
     // Comparison; see TDCompare.h for flags and results.
-    virtual uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const;
+    virtual uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const;
     // Not 0: decided, with result. Asked with the first descriptor of the comparison as other.
-    virtual int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const;
+    virtual int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const;
     virtual int32_t CompareForSorting(const TDImp* other) const;  // the same type code; negative: this one first
     virtual bool ConversionIsLossless(const TDImp* other) const;
 
@@ -141,7 +155,7 @@ public:
     virtual TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement);
     virtual const JQContext* GetContext() const { return nullptr; }
     virtual void SetContext(const JQContext* context) { ClearHash(); }
-    virtual void SetGenericness(int32_t generic) { SetFlag(kTDGeneric, generic); }
+    virtual void SetGenericness(Bool32 generic) { SetFlag(kTDGeneric, generic); }
     virtual bool HoldsContext() const { return false; }
 
     // The end of what kinds override.
@@ -174,7 +188,7 @@ public:
     int32_t HasMarkBit() const { return m_flags & kTDMark; }
 
     // Copies a datum of this descriptor into one of the other, as far as their kinds can be converted.
-    [[nodiscard]] MgErr CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const;
+    [[nodiscard]] MgErr CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
 
 protected:
     explicit TDImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);
@@ -189,7 +203,7 @@ private:
 };
 
 // What InflateDefData does first in kinds that write their own default value.
-void ClearDatumIfRequested(void* datum, const TDImp* td, int32_t clear);
+void ClearDatumIfRequested(void* datum, const TDImp* td, Bool32 clear);
 
 // For builders, whose label may be missing: the new descriptor with its label. Throws std::bad_alloc.
 //   TDWInt32(const char* label) : TDWOfKind(TDLabelled(new TDInt32Imp, label)) {}

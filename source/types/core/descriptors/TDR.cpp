@@ -52,19 +52,19 @@ int32_t TDR::VerifyData(const void* datum, const JQContext* context) const
     return m_td ? m_td->VerifyData(datum, context) : 0x100000;
 }
 
-MgErr TDR::InflateDefData(void* datum, int32_t keep, bool clear) const
+MgErr TDR::InflateDefData(void* datum, Bool32 keep, bool clear) const
 {
     return m_td ? m_td->InflateDefData(datum, keep, clear) : kArgErr;
 }
 
-MgErr TDR::DeflateDatum(void* datum, int32_t flags) const
+MgErr TDR::DeflateDatum(void* datum, int32_t dispose) const
 {
-    return m_td ? m_td->DeflateData(datum, static_cast<uint8_t*>(datum) + DataSize(), flags) : kNoErr;
+    return m_td ? m_td->DeflateData(datum, static_cast<uint8_t*>(datum) + DataSize(), dispose) : kNoErr;
 }
 
-MgErr TDR::ShrinkData(void* start, void* end, int32_t flags) const
+MgErr TDR::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
-    return m_td && start < end ? m_td->ShrinkData(start, end, flags) : kNoErr;
+    return m_td && start < end ? m_td->ShrinkData(start, end, keepElements) : kNoErr;
 }
 
 int32_t TDR::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
@@ -85,14 +85,14 @@ int32_t TDR::WriteData(JQDataWriter* writer, const void* datum, int32_t count, M
     return size;
 }
 
-MgErr TDR::CopyData(const void* source, void* destination, const JQContext* context, int32_t flags) const
+MgErr TDR::CopyData(const void* source, void* destination, const JQContext* context, CopyFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
     return m_td ? m_td->CopyData(source, destination, flags, context) : kFailureErr;
 }
 
-MgErr TDR::CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDR::CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
@@ -120,7 +120,7 @@ int32_t TDR::CompareClassData(int32_t mode, const void* datum, const TDR& other,
 
 // Comparison
 
-uint32_t TDR::CmpTD(const TDR& other, int32_t flags) const
+uint32_t TDR::CmpTD(const TDR& other, CmpFlags flags) const
 {
     if (*this == other)
         return 0;

@@ -74,24 +74,24 @@ public:
 
     // Data. A missing datum is kArgErr.
     int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
-    [[nodiscard]] MgErr InflateDefData(void* datum, int32_t keep, bool clear) const;  // null: kArgErr
-    MgErr DeflateData(void* start, void* end, int32_t flags) const { return m_td ? m_td->DeflateData(start, end, flags) : kNoErr; }
-    MgErr DeflateDatum(void* datum, int32_t flags) const;
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const;
+    [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
+    MgErr DeflateDatum(void* datum, int32_t dispose) const;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // The bytes read or written; nothing once *err is set.
     int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const;
     int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const;
-    [[nodiscard]] MgErr CopyData(const void* source, void* destination, const JQContext* context, int32_t flags) const;
+    [[nodiscard]] MgErr CopyData(const void* source, void* destination, const JQContext* context, CopyFlags flags) const;
     // Into a datum of another descriptor, as far as the kinds can be converted.
-    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, int32_t flags) const;
+    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
     [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
     int32_t CompareClassData(int32_t mode, const void* datum, const TDR& other, TDR* result) const;
 
     // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
-    uint32_t CmpTD(const TDR& other, int32_t flags) const;
+    uint32_t CmpTD(const TDR& other, CmpFlags flags) const;
     uint32_t CmpTDThroughSingleClusters(const TDR& other) const;
     int32_t CompareForSorting(const TDR& other) const;  // negative: this one first; null comes first
 

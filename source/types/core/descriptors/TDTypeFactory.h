@@ -28,7 +28,7 @@ public:
         else
             return new Imp;
     }
-    TDImpPtr CreateUnflattenHandler(int16_t) override
+    TDImpPtr CreateUnflattenHandler(int16_t typeCode) override
     {
         if constexpr (sizeof...(GetTD) == 1)
             return (GetTD(), ...).GetTDImpPtr();

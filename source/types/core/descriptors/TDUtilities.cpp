@@ -64,7 +64,7 @@ MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int32_t count, int32
     return kNoErr;
 }
 
-int32_t MutateBooleanTDImpPtr(TDImpPtr* td, int32_t toU16)
+int32_t MutateBooleanTDImpPtr(TDImpPtr* td, bool toU16)
 {
     if (!*td)
         return 0;

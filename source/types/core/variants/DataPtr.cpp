@@ -50,7 +50,7 @@ void JQDataPtr::SetDatumFromTimestamp(const ATime128& time) const
 void JQDataPtr::ConvertNumTo(const TDR& type, void* datum) const { ConvertNumericData(m_type, m_data, type, datum, 0); }
 void JQDataPtr::ConvertNumFrom(const TDR& type, const void* datum) const { ConvertNumericData(type, datum, m_type, m_data, 0); }
 
-MgErr JQDataPtr::CopyConvertFrom(const JQDataPtr& source, int32_t flags) const
+MgErr JQDataPtr::CopyConvertFrom(const JQDataPtr& source, ConvertFlags flags) const
 {
     return source.m_type.CopyDataConvert(m_type, source.m_data, m_data, flags);
 }

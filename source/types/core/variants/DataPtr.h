@@ -22,7 +22,7 @@ public:
     void SetDatumFromTimestamp(const ATime128& time) const;
     void ConvertNumTo(const TDR& type, void* datum) const;
     void ConvertNumFrom(const TDR& type, const void* datum) const;
-    [[nodiscard]] MgErr CopyConvertFrom(const JQDataPtr& source, int32_t flags) const;
+    [[nodiscard]] MgErr CopyConvertFrom(const JQDataPtr& source, ConvertFlags flags) const;
 
     int32_t Deflate() const;  // releases what the datum holds, and returns how many bytes
 

@@ -2,6 +2,7 @@
 // Results are 0, an error code, or a result of core/IUnknown.h. kNoTypedAccessErr: the value is of another kind.
 #pragma once
 #include "core/IUnknown.h"
+#include "core/Types.h"
 
 class IFQBlob;
 class IFQStr;
@@ -18,7 +19,7 @@ public:
     virtual int32_t BeginTransaction(int32_t unused) = 0;
     virtual int32_t EndTransaction() = 0;
 
-    virtual int32_t SetBool(int32_t value) = 0;
+    virtual int32_t SetBool(Bool32 value) = 0;
     virtual int32_t GetBool(int32_t* value) const = 0;
     virtual int32_t SetI32(int32_t value) = 0;
     virtual int32_t GetI32(int32_t* value) const = 0;
@@ -50,8 +51,8 @@ public:
     virtual int32_t SetTopType(FLEXTYPE type) = 0;
     virtual FLEXTYPE GetTopType() const = 0;  // 0: none
     virtual int32_t SetType(IFlexData* type) = 0;
-    virtual int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t, int32_t) = 0;
-    virtual int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t, int32_t) = 0;
+    virtual int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused, int32_t unused2) = 0;
+    virtual int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t unused, int32_t unused2) = 0;
     virtual int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) = 0;
     virtual int32_t GetNumDims() const = 0;  // 0 for what is no array
     virtual int32_t GetTotalEltCount() const = 0;
@@ -70,9 +71,9 @@ public:
     virtual int32_t GetPath(PathRef** path) const = 0;  // a copy, for the caller to dispose
     virtual int32_t GetBool(uint8_t* value) const = 0;
 
-    virtual int32_t Reserved1(void*, int32_t) = 0;
-    virtual int32_t Reserved2(void*, int32_t) = 0;
-    virtual int32_t Reserved3(void*, int32_t) = 0;
-    virtual int32_t Reserved4(void*, int32_t) = 0;
+    virtual int32_t Reserved1(void*, int32_t unused) = 0;
+    virtual int32_t Reserved2(void*, int32_t unused) = 0;
+    virtual int32_t Reserved3(void*, int32_t unused) = 0;
+    virtual int32_t Reserved4(void*, int32_t unused) = 0;
     virtual ~IFlexData() = default;
 };

@@ -83,7 +83,7 @@ MgErr JqVariant::MakeDefault(const TDR& type)
     return m_data ? type.InflateDefData(m_data, kForNewDatum, kIsClear) : kNoErr;
 }
 
-MgErr JqVariant::SetContents(const void* data, const TDR& type, JqVariantOptions options, int32_t copyFlags, const JQContext* context)
+MgErr JqVariant::SetContents(const void* data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags, const JQContext* context)
 {
     if (!type) {
         DBG_REPORT(kDWarn, "JqVariant::SetContents - no td");
@@ -328,7 +328,7 @@ void DropEmptyJqVariant(JqVariant** slot)
         delete std::exchange(*slot, nullptr);
 }
 
-MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options, int32_t copyFlags)
+MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags)
 {
     MgErr err = JqVariantAllocateIfNeeded(slot);
     if (!err)

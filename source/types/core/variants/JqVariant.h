@@ -40,7 +40,7 @@ public:
 
     // Stores a copy of the datum; null: the type's default value. Views become texts and arrays of their own. With a
     // context, the stored type belongs to that context. After a failure the variant has no value.
-    [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, int32_t copyFlags = 0,
+    [[nodiscard]] MgErr SetContents(const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0,
                                     const JQContext* context = nullptr);
     // Converts where the types allow it; a variant in the variant is asked in its place. kMismatchedTypeErr: impossible.
     [[nodiscard]] MgErr GetContents(void* data, const TDR& type) const;
@@ -71,7 +71,7 @@ public:
     [[nodiscard]] MgErr SetC64(double real, double imaginary) override;
     [[nodiscard]] MgErr GetC32(float* real, float* imaginary) const override;
     [[nodiscard]] MgErr GetC64(double* real, double* imaginary) const override;
-    [[nodiscard]] MgErr SetBool(int32_t value) override;
+    [[nodiscard]] MgErr SetBool(Bool32 value) override;
     [[nodiscard]] MgErr GetBool(uint8_t* value) const override;
     [[nodiscard]] MgErr GetBool(int32_t* value) const override;  // 0 or 1
     [[nodiscard]] MgErr GetPath(PathRef** path) const override;
@@ -106,10 +106,10 @@ public:
     int32_t Write(ISequentialStream*) const override { return kArgErr; }
     int32_t SetTopType(FLEXTYPE) override { return kArgErr; }
     int32_t SetType(IFlexData*) override { return kArgErr; }
-    int32_t SetScalarArray(FLEXTYPE, int32_t, const int32_t*, int32_t, const void*, int32_t, int32_t) override { return kArgErr; }
-    int32_t GetScalarArray(FLEXTYPE, int32_t, void*, int32_t, int32_t) override { return kArgErr; }
-    int32_t SetArrayShape(IFlexData*, int32_t, int32_t*) override { return kArgErr; }
-    int32_t SetCluster(int32_t, IFlexData*) override { return kArgErr; }
+    int32_t SetScalarArray(FLEXTYPE, int32_t dimensions, const int32_t* sizes, int32_t count, const void*, int32_t unused, int32_t unused2) override { return kArgErr; }
+    int32_t GetScalarArray(FLEXTYPE, int32_t count, void*, int32_t unused, int32_t unused2) override { return kArgErr; }
+    int32_t SetArrayShape(IFlexData*, int32_t dimensions, int32_t* sizes) override { return kArgErr; }
+    int32_t SetCluster(int32_t fields, IFlexData*) override { return kArgErr; }
     int32_t GetFlexDataItr(IFlexDataItr**) override { return kArgErr; }
     int32_t SetAttribute(const IFQStr*, IFlexData*) override { return kFailedResult; }
     int32_t HasAttribute(const IFQStr*) const override { return 1; }
@@ -118,10 +118,10 @@ public:
     int32_t GetAttribute(FLEXATTR, IFlexData** value) override { return *value = nullptr, kFailedResult; }
     int32_t GetAttribute(const IFQStr*, IFlexData** value) override { return *value = nullptr, kFailedResult; }
     int32_t GetAttributeItr(IFlexDataItr** iterator) override { return *iterator = nullptr, kFailedResult; }
-    int32_t Reserved1(void*, int32_t) override { return kNotImplementedResult; }
-    int32_t Reserved2(void*, int32_t) override { return kNotImplementedResult; }
-    int32_t Reserved3(void*, int32_t) override { return kNotImplementedResult; }
-    int32_t Reserved4(void*, int32_t) override { return kNotImplementedResult; }
+    int32_t Reserved1(void*, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved2(void*, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved3(void*, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved4(void*, int32_t unused) override { return kNotImplementedResult; }
 
     int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
     uint32_t Hash() const;
@@ -169,7 +169,7 @@ int32_t VisitJqVariant(const JqVariant& variant, IJqVariantVisitor* visitor);  /
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
-[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, int32_t copyFlags = 0);
+[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, const void* data, const TDR& type, JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(const JqVariant* source, JqVariant** slot, const JQContext* context);
 std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(const JqVariant* variant, void* data, const TDR& type);  // a default value after a failure
@@ -178,7 +178,7 @@ std::unique_ptr<JqVariant> CloneJqVariant(const JqVariant* source, MgErr* err); 
                                                 bool* replaced = nullptr);
 // Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
 int32_t JqVariantCompareIgnoringTypedefs(const JqVariant* a, const JqVariant* b);
-int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, int32_t crossContext, int32_t flat);
+int32_t JqVariantCompareWithOptions(const JqVariant* a, const JqVariant* b, bool crossContext, bool flat);
 
 // The flattened form: the version, the type, the value and the attributes. Null is an empty variant.
 uint32_t WriteJqVariant(JQDataWriter* writer, const JqVariant* variant);    // the bytes written

@@ -75,7 +75,7 @@ MgErr JqVariant::GetC64(double* real, double* imaginary) const { return GetCompl
 
 // Other single values
 
-MgErr JqVariant::SetBool(int32_t value)
+MgErr JqVariant::SetBool(Bool32 value)
 {
     const uint8_t byte = value != 0;
     if (!m_type.IsBool())

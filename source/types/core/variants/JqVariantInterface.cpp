@@ -134,7 +134,7 @@ MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text)
     return err;
 }
 
-MgErr JqVariantSetBool(JqVariant* variant, int32_t value)
+MgErr JqVariantSetBool(JqVariant* variant, Bool32 value)
 {
     const uint8_t byte = value != 0;
     return SetValue(variant, &byte, GetBoolTD);

@@ -36,7 +36,7 @@ MgErr JqVariantGetDataAndType(const JqVariant* variant, void** data, TDR* type);
 [[nodiscard]] MgErr JqVariantSetRefNum(JqVariant* variant, const TDR* type, uint32_t refnum);
 [[nodiscard]] MgErr JqVariantSetLStr(JqVariant* variant, LStrHandle text);    // takes the handle over
 [[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
-[[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, int32_t value);
+[[nodiscard]] MgErr JqVariantSetBool(JqVariant* variant, Bool32 value);
 [[nodiscard]] MgErr JqVariantSetUI8(JqVariant* variant, uint8_t value);
 [[nodiscard]] MgErr JqVariantSetI8(JqVariant* variant, int8_t value);
 [[nodiscard]] MgErr JqVariantSetUI16(JqVariant* variant, uint16_t value);

@@ -25,14 +25,14 @@ void TDJQVariantImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRJQVariant, TDWJ
 
 // Comparison. Other types are convertible where that is asked for.
 
-static uint32_t DifferenceFrom(const TDImp* other, int32_t flags)
+static uint32_t DifferenceFrom(const TDImp* other, CmpFlags flags)
 {
     return other->IsJqVariant() ? 0 : flags & kCmpConvertible ? kDiffConvert : kDiffType;
 }
 
-uint32_t TDJQVariantImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const { return DifferenceFrom(other, flags); }
+uint32_t TDJQVariantImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return DifferenceFrom(other, flags); }
 
-int32_t TDJQVariantImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
+int32_t TDJQVariantImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     if (!(flags & kCmpStandIns) && !gCoerceFromJqVariant)
         return 0;
@@ -50,7 +50,7 @@ int32_t TDJQVariantImp::VerifyData(const void* datum, const JQContext* context) 
 
 int32_t TDJQVariantImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*)); }
 
-MgErr TDJQVariantImp::InflateDefData(void* datum, int32_t keep, int32_t) const
+MgErr TDJQVariantImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
 {
     if (!keep)
         SlotOf(datum) = nullptr;
@@ -65,10 +65,10 @@ MgErr TDJQVariantImp::ResetToDefaultData(void* datum) const
 
 MgErr TDJQVariantImp::DeflateData(void* start, void* end, int32_t) const { return start < end ? ShrinkData(start, end, 0) : 0; }
 
-MgErr TDJQVariantImp::ShrinkData(void* start, void*, int32_t flags) const
+MgErr TDJQVariantImp::ShrinkData(void* start, void*, Bool32 keepElements) const
 {
     int32_t count = 0, bytes = 0;
-    if (flags || !start || !SlotOf(start))
+    if (keepElements || !start || !SlotOf(start))
         return 0;
     SlotOf(start)->CountAndSize(&count, &bytes);
     (void)ResetToDefaultData(start);
@@ -80,7 +80,7 @@ MgErr TDJQVariantImp::CopyData(const void* source, void* destination, int32_t, c
     return CopyJqVariant(VariantOf(source), &SlotOf(destination), context);
 }
 
-int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const
+int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const
 {
     if (sourceTD->IsJqVariant())
         return 0;

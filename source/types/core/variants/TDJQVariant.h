@@ -8,24 +8,24 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCJqVariant; }
     TDImpPtr NewInstance() const override { return new TDJQVariantImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
     bool IsJqVariant() const override { return true; }
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, int32_t flags) const override;  // the bytes released, as ShrinkData
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;  // the bytes released, as ShrinkData
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
     // Any datum can become a variant, and its value a datum again.
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 class TDWJQVariant : public TDWOfKind<TDW, &TDImp::IsJqVariant> {

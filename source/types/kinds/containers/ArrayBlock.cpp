@@ -55,7 +55,7 @@ MgErr ArrayBlock::Add(UHandle* array, uint32_t oldCount, uint32_t count, NewElem
 }
 
 // There may be millions of elements. Zeros are all that most kinds need, which the first one shows.
-MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, int32_t keep)
+MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, bool keep)
 {
     const int32_t size = element.DataSizeCore(nullptr);
     for (uint32_t i = 0; i < count; i++) {

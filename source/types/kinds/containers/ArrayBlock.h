@@ -29,4 +29,4 @@ private:
 };
 
 // The default value of so many elements, one after the other. Without keep their memory is zero.
-[[nodiscard]] MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, int32_t keep);
+[[nodiscard]] MgErr InflateElements(const TDImp& element, uint8_t* first, uint32_t count, bool keep);

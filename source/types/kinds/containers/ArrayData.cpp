@@ -11,7 +11,7 @@
 int32_t AbsBitLength(int32_t value) { return std::bit_width(value < 0 ? 0u - uint32_t(value) : uint32_t(value)); }
 
 // The product of the sizes that sizeAt gives.
-template <class SizeAt> static int32_t CountElts(int32_t dimensions, int32_t* overflow, SizeAt sizeAt)
+template <class SizeAt> static int32_t CountElts(int32_t dimensions, Bool32* overflow, SizeAt sizeAt)
 {
     constexpr int32_t kMaxBits = 30;
     int32_t count = 1;
@@ -28,24 +28,24 @@ template <class SizeAt> static int32_t CountElts(int32_t dimensions, int32_t* ov
     return tooMany ? 0 : count;
 }
 
-int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, int32_t* overflow)
+int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, Bool32* overflow)
 {
     return CountElts(dimensions, overflow, [=](int32_t i) { return sizes[i]; });
 }
 
-int32_t NSubArrayElts(int32_t dimensions, const void* dimension, int32_t* overflow)
+int32_t NSubArrayElts(int32_t dimensions, const void* dimension, Bool32* overflow)
 {
     return CountElts(dimensions, overflow, [=](int32_t i) { return static_cast<const StridedDimension*>(dimension)[i].size; });
 }
 
-int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, int32_t* overflow)
+int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, Bool32* overflow)
 {
     return CountElts(dimensions, overflow, [=](int32_t i) {
         return i < dimensions - 1 || sizes[i] < 0 ? sizes[i] : int32_t((uint32_t(sizes[i]) + 15) >> 4);
     });
 }
 
-int32_t FixedArrayEltCount(const TDRArrayBase& td, int32_t* overflow)
+int32_t FixedArrayEltCount(const TDRArrayBase& td, Bool32* overflow)
 {
     if (!td)
         DBG_REPORT(kDWarn, "This is not an array type!");
@@ -116,13 +116,13 @@ static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dime
     return ArrayBlock(element, dimensions).Resize(array, oldCount, count, keepHeader, made);
 }
 
-MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader,
+MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
                             ArrayBlock::NewElements made)
 {
     return SetArraySize("SetArraySizeFromTDPtr", td->GetEltTDImpPtr().Get(), dimensions, array, count, keepHeader, made);
 }
 
-MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader)
+MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader)
 {
     if (element.IsArray()) {
         DBG_REPORT(kDWarn, "SetArraySizeFromTDR: array element cannot be an array");

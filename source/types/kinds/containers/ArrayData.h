@@ -8,11 +8,11 @@
 #include "types/kinds/containers/TDArray.h"
 
 int32_t AbsBitLength(int32_t value);  // significant bits of the magnitude
-int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, int32_t* overflow);
-int32_t NSubArrayElts(int32_t dimensions, const void* dimension, int32_t* overflow);  // StridedDimension
+int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, Bool32* overflow);
+int32_t NSubArrayElts(int32_t dimensions, const void* dimension, Bool32* overflow);  // StridedDimension
 // The 16-bit words that booleans take when each row is packed into words of its own.
-int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, int32_t* overflow);
-int32_t FixedArrayEltCount(const TDRArrayBase& td, int32_t* overflow);  // 0 unless all dimensions are fixed
+int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, Bool32* overflow);
+int32_t FixedArrayEltCount(const TDRArrayBase& td, Bool32* overflow);  // 0 unless all dimensions are fixed
 // Whether the elements are one block of numbers that flattens to itself. Of a view the datum tells; an array needs none.
 bool IsFlatArrayTD(const TDImp* td, const void* datum);
 inline bool IsFlatArrayTD(const TDR& td, const void* datum) { return td && IsFlatArrayTD(td.GetTDImpPtr().Get(), datum); }
@@ -26,9 +26,9 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 // Change the number of elements: those cut off are released, new ones get their default value. They do not store the
 // sizes of the dimensions. An empty array stays null, unless keepHeader asks for the sizes to have a place.
 // kArgErr: no element type, or broken data; kMemErr: also too many elements.
-[[nodiscard]] MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader,
+[[nodiscard]] MgErr SetArraySizeFromTDPtr(const TDArrayBaseImp* td, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
                                           ArrayBlock::NewElements made = ArrayBlock::kDefault);
-[[nodiscard]] MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, int32_t keepHeader);
+[[nodiscard]] MgErr SetArraySizeFromTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader);
 // These store the sizes as well.
 [[nodiscard]] MgErr Set1DArraySizeFromTDR(const TDR& element, UHandle* array, uint32_t count);
 [[nodiscard]] MgErr TDRVectorResize(const TDR& element, UHandle* array, int32_t** count);  // null: 0

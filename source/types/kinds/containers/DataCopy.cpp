@@ -95,7 +95,7 @@ MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, int32_
 
 MgErr CopyPath(ConstPath source, Path* destination) { return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination); }
 
-void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, int32_t flags)
+void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags)
 {
     if (!sourceTD.IsNumeric() || !destinationTD.IsNumeric())
         return;

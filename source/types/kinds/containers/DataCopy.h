@@ -22,4 +22,4 @@ static_assert(sizeof(SString) == 12);
 [[nodiscard]] MgErr StoreDeclaredString(const SString& source, LStrHandle* destination, int32_t declaredSize);  // of any size
 [[nodiscard]] MgErr CopyPath(ConstPath source, Path* destination);  // a null source is the empty path
 // Between numbers of any two types; nothing for what is no number.
-void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, int32_t flags);
+void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags);

@@ -184,7 +184,7 @@ MgErr ReadStrided(JQDataReader* reader, const int32_t* sizes, const StridedData&
 namespace {
 class StridedCopy {
 public:
-    StridedCopy(const StridedData& from, const StridedData& to, int32_t flags)
+    StridedCopy(const StridedData& from, const StridedData& to, ConvertFlags flags)
         : m_from(from), m_to(to), m_flags(flags), m_blocksFrom(CanMoveElements() ? FirstEqualDimension() : to.numDims + 1),
           m_numbersFrom(AreNumbers() ? FirstEqualDimension() : to.numDims + 1)
     {
@@ -229,7 +229,7 @@ private:
 };
 }  // namespace
 
-MgErr CopyStrided(const StridedData& from, const StridedData& to, int32_t flags)
+MgErr CopyStrided(const StridedData& from, const StridedData& to, ConvertFlags flags)
 {
     return to.HasElementData() && to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
 }
@@ -276,7 +276,7 @@ static bool LiesIn(const StridedData& elements, UHandle array)
     return array && elements.data >= *array && elements.data < *array + DSGetHandleSize(array) && elements.CountFrom(0);
 }
 
-static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHandle* array, int32_t flags)
+static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHandle* array, ConvertFlags flags)
 {
     if (!array)
         return kArgErr;
@@ -295,7 +295,7 @@ static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHand
     return *array ? CopyStrided(from, StridedData(arrayTD, array), flags) : kNoErr;
 }
 
-MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination, int32_t flags, _DebugOutputLevel severity)
+MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination, ConvertFlags flags, _DebugOutputLevel severity)
 {
     if (!destinationTD->IsArrayOnly() && !destinationTD->IsSubArrayOnly()) {
         DBG_REPORT(severity, "CopyDataConvert tcDst=" << DbgFmtHex(destinationTD->GetTypeCode()) << ", tcSrc=" << DbgFmtHex(td.GetTypeCode()));

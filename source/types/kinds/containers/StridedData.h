@@ -36,7 +36,7 @@ template <class Stream> bool PacksBooleans(Stream* stream, const TDImp* element)
 }
 
 // Converts where the types differ. Elements that only the destination has get their default value.
-[[nodiscard]] MgErr CopyStrided(const StridedData& from, const StridedData& to, int32_t flags);
+[[nodiscard]] MgErr CopyStrided(const StridedData& from, const StridedData& to, ConvertFlags flags);
 // The CopyDataConvertCore of arrays and views: into either of them. Refusals are reported with the severity.
 [[nodiscard]] MgErr ConvertArrayData(const TDArrayBaseImp& td, const void* source, const TDImp* destinationTD, void* destination,
-                                     int32_t flags, _DebugOutputLevel severity);
+                                     ConvertFlags flags, _DebugOutputLevel severity);

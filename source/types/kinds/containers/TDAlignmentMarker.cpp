@@ -15,7 +15,7 @@ MgErr TDAlignmentMarkerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* wr
 
 void TDAlignmentMarkerImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRAlignmentMarker, TDWAlignmentMarker>(this, visitor); }
 
-uint32_t TDAlignmentMarkerImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDAlignmentMarkerImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsAlignmentMarker() ? CmpElementTD(*other, flags) : kDiffType;
 }

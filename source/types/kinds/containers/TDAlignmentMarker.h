@@ -12,9 +12,9 @@ public:
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
-    MgErr CopyData(const void*, void*, int32_t, const JQContext*) const override { return kNoErr; }
+    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsAlignmentMarker() const override { return true; }
 };
 

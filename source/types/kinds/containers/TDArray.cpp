@@ -26,7 +26,7 @@ void TDArrayImp::StoreDefaultSizes(UHandle array) const
     std::ranges::transform(GetDims(), Sizes(array), [](int32_t declared) { return IsFixedSize(declared) ? DeclaredCapacity(declared) : 0; });
 }
 
-MgErr TDArrayImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDArrayImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -90,7 +90,7 @@ static int32_t EmptyBlock(UHandle array, const ArrayBlock& elts, ArrayCapacity::
     return DSSetHandleSize(array, elts.offset) ? size : elts.offset;
 }
 
-int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
+int32_t TDArrayImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end || !Slot(start))
         return 0;
@@ -119,7 +119,7 @@ int32_t TDArrayImp::DeflateData(void* start, void* end, int32_t dispose) const
     return released;
 }
 
-int32_t TDArrayImp::ShrinkData(void* start, void*, int32_t keepElements) const
+int32_t TDArrayImp::ShrinkData(void* start, void*, Bool32 keepElements) const
 {
     UHandle& array = Slot(start);
     if (!array)
@@ -327,7 +327,7 @@ MgErr TDArrayImp::CopyBooleans(UHandle from, UHandle* to) const
                   : ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(destination), source, count, rowLength, kTCBooleanU16);
 }
 
-MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const
+MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, CopyFlags flags, const JQContext* context) const
 {
     const ArrayBlock source(*this), destination(destinationTD);
     const ArrayCapacity capacity = GetCapacity();
@@ -347,7 +347,7 @@ MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, UHandle from, UH
     return err;
 }
 
-MgErr TDArrayImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+MgErr TDArrayImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
 {
     if (!destination)
         return kArgErr;
@@ -364,7 +364,7 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, int32_t flags,
     return mutated ? CopyElements(static_cast<const TDArrayImp&>(*mutated), from, to, flags, context) : kMemErr;
 }
 
-MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return ConvertArrayData(*this, source, destinationTD, destination, flags, kDPrintf);
 }

@@ -20,16 +20,16 @@ public:
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     // A bounded or fixed array gets room for all its elements at once, a variable one is null.
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;  // the bytes released
-    MgErr ShrinkData(void* start, void* end, int32_t keepElements) const override;
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;  // the bytes released
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;  // null: of the type; -1: unknown
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     // Makes room for elements and stores the sizes, as far as the type lets it; elements that go are released.
     [[nodiscard]] MgErr TakeSizes(const int32_t* sizes, UHandle* array) const;
@@ -40,7 +40,7 @@ private:
     MgErr MakeRoomToRead(JQDataReader* reader, UHandle* array, const int32_t* sizes, int32_t count) const;
     MgErr ReadElements(JQDataReader* reader, UHandle* slot, const int32_t* sizes, int32_t count) const;
     MgErr TakeSizesIntoRoom(const int32_t* sizes, UHandle* array) const;
-    MgErr CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, int32_t flags, const JQContext* context) const;
+    MgErr CopyElements(const TDArrayImp& destinationTD, UHandle from, UHandle* to, CopyFlags flags, const JQContext* context) const;
     MgErr CopyBooleans(UHandle from, UHandle* to) const;
 };
 

@@ -111,7 +111,7 @@ TDImpPtr TDArrayBaseImp::CopyAs(TDArrayBaseImp* other) const
     return copy;
 }
 
-int32_t TDArrayBaseImp::UnephemeralizeTD(int32_t onlyAsk) { return TDImp::UnephemeralizeTD(onlyAsk) | UnephemeralizeElts(onlyAsk); }
+int32_t TDArrayBaseImp::UnephemeralizeTD(Bool32 onlyAsk) { return TDImp::UnephemeralizeTD(onlyAsk) | UnephemeralizeElts(onlyAsk); }
 
 // Saving: the number of dimensions, their declared sizes, the element.
 
@@ -166,14 +166,14 @@ bool IsSingleValue(const TDImp* td)
 }
 
 // Dynamic data stand for many types, but not for a single value.
-static uint32_t CompareElements(const TDImp* a, const TDImp* b, int32_t flags)
+static uint32_t CompareElements(const TDImp* a, const TDImp* b, CmpFlags flags)
 {
     if (a->IsExpressDynamic() != b->IsExpressDynamic() && (IsSingleValue(a) || IsSingleValue(b)))
         return kDiffType;
     return CmpTDImp(a, b, flags);
 }
 
-uint32_t TDArrayBaseImp::CompareWithCluster(const TDMultiContainerImp& cluster, int32_t flags) const
+uint32_t TDArrayBaseImp::CompareWithCluster(const TDMultiContainerImp& cluster, CmpFlags flags) const
 {
     if (!GetEltTDImpPtr())
         return kDiffType;
@@ -183,7 +183,7 @@ uint32_t TDArrayBaseImp::CompareWithCluster(const TDMultiContainerImp& cluster, 
     return result;
 }
 
-static uint32_t CompareSizes(int32_t size, int32_t other, int32_t flags)
+static uint32_t CompareSizes(int32_t size, int32_t other, CmpFlags flags)
 {
     if (size == other)
         return 0;
@@ -193,7 +193,7 @@ static uint32_t CompareSizes(int32_t size, int32_t other, int32_t flags)
     return flags & kCmpAnySizes ? 0u : kDiffSizes;
 }
 
-uint32_t TDArrayBaseImp::CompareWithArray(const TDArrayBaseImp& other, int32_t flags) const
+uint32_t TDArrayBaseImp::CompareWithArray(const TDArrayBaseImp& other, CmpFlags flags) const
 {
     uint32_t result = 0;
     if ((IsArrayInterface() && other.IsArrayOnly()) || (IsArrayOnly() && other.IsArrayInterface())) {
@@ -211,7 +211,7 @@ uint32_t TDArrayBaseImp::CompareWithArray(const TDArrayBaseImp& other, int32_t f
     return result | CompareElements(GetEltTDImpPtr().Get(), other.GetEltTDImpPtr().Get(), flags);
 }
 
-uint32_t TDArrayBaseImp::CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const
+uint32_t TDArrayBaseImp::CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const
 {
     uint32_t result;
     if ((flags & kCmpStandIns) && other->IsClust() && m_dims == std::vector{kVariableSize})

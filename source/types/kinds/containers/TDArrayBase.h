@@ -36,13 +36,13 @@ public:
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
-    int32_t UnephemeralizeTD(int32_t onlyAsk) override;
+    int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
     int32_t DefinedType(int32_t fallback) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsArrayBase() const override { return true; }
     bool IsArrayFloat64Wfms() const override;
@@ -61,8 +61,8 @@ public:
     TDImpPtr CopyAs(TDArrayBaseImp* other) const;  // fills a new array of another kind with all that this one says
 
 private:
-    uint32_t CompareWithCluster(const TDMultiContainerImp& cluster, int32_t flags) const;
-    uint32_t CompareWithArray(const TDArrayBaseImp& other, int32_t flags) const;
+    uint32_t CompareWithCluster(const TDMultiContainerImp& cluster, CmpFlags flags) const;
+    uint32_t CompareWithArray(const TDArrayBaseImp& other, CmpFlags flags) const;
 
     std::vector<int32_t> m_dims;
 };

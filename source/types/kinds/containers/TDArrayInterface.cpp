@@ -47,7 +47,7 @@ template <class Use> MgErr TDArrayInterfaceImp::UseOrMakeArray(void* datum, cons
 
 // Data
 
-MgErr TDArrayInterfaceImp::InflateDefData(void* datum, int32_t keep, int32_t) const
+MgErr TDArrayInterfaceImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
 {
     if (!keep)
         ObjectIn(datum) = nullptr;
@@ -59,7 +59,7 @@ MgErr TDArrayInterfaceImp::ResetToDefaultData(void* datum) const
     return UseArray(datum, "ResetToDefaultData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
 }
 
-MgErr TDArrayInterfaceImp::DeflateData(void* start, void* end, int32_t dispose) const
+MgErr TDArrayInterfaceImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     int32_t released = 0;
     for (auto* object = static_cast<IUnknown**>(start); dispose && object < end; ++object)
@@ -98,14 +98,14 @@ void TDArrayInterfaceImp::WriteDatum(JQDataWriter* writer, const void* datum) co
     writer->SetError(datum ? UseArray(datum, "WriteData : data", write) : write(nullptr));
 }
 
-MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
 {
     return UseArray(source, "CopyData : pSrc", [&](UHandle* from) {
         return UseOrMakeArray(destination, "CopyData : pDst", [&](UHandle* to) { return PlainArray()->CopyData(from, to, flags, context); });
     });
 }
 
-int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const
+int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const
 {
     err = UseOrMakeArray(destination, "CopyDataConvertCore : pDst", [&](UHandle* to) {
         return sourceTD->CopyDataConvert(PlainArray().Get(), source, to, flags);
@@ -113,7 +113,7 @@ int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, 
     return 1;
 }
 
-MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return UseArray(source, "CopyDataConvertCore : pSrc", [&](UHandle* from) {
         return PlainArray()->CopyDataConvert(destinationTD, from, destination, flags);

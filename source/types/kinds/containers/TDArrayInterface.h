@@ -25,16 +25,16 @@ public:
     int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;  // an object with an empty array
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // an object with an empty array
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;      // the bytes released
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;       // the bytes released
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
     // From and to arrays of every kind.
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 private:
     TDImpPtr PlainArray() const;  // the type of the array behind the object

@@ -160,12 +160,12 @@ void TDTypeBlockImp::WriteDatum(JQDataWriter* writer, const void* datum) const
         TDBlockContainerImp::WriteDatum(writer, datum);
 }
 
-uint32_t TDTypeBlockImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDTypeBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsTypeBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
 
-uint32_t TDVoidBlockImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDVoidBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     return other->IsVoidBlock() ? CmpElementTD(*other, flags) : kDiffType;
 }
@@ -185,7 +185,7 @@ bool TDRepeatedBlockImp::IsSameAs(const TDImp& other) const
     return TDBlockContainerImp::IsSameAs(other) && m_count == CountOf(other);
 }
 
-uint32_t TDRepeatedBlockImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDRepeatedBlockImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsRepeatedBlock())
         return kDiffType;
@@ -264,7 +264,7 @@ template <class Measure> int32_t TDRepeatedBlockImp::SumOfElts(Measure measure) 
     return sum;
 }
 
-MgErr TDRepeatedBlockImp::InflateDefData(void* datum, int32_t keep, int32_t) const
+MgErr TDRepeatedBlockImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
 {
     if (!DataSizeCore(nullptr))
         return kNoErr;
@@ -283,21 +283,21 @@ MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
 // What lies between an element and the end, or its own end.
 static void* EndOfElt(const TDImp& element, void* datum, void* end) { return std::min(end, At(datum, element.DataSizeCore(nullptr))); }
 
-MgErr TDRepeatedBlockImp::DeflateData(void* start, void* end, int32_t flags) const
+MgErr TDRepeatedBlockImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end || !DataShape(kShapeHoldsHandles))
         return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
-        return element.DeflateData(At(start, offset), EndOfElt(element, At(start, offset), end), flags);
+        return element.DeflateData(At(start, offset), EndOfElt(element, At(start, offset), end), dispose);
     });
 }
 
-MgErr TDRepeatedBlockImp::ShrinkData(void* start, void* end, int32_t flags) const
+MgErr TDRepeatedBlockImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
     return SumOfElts([&](const TDImp& element, int32_t offset) {
-        return element.ShrinkData(At(start, offset), EndOfElt(element, At(start, offset), end), flags);
+        return element.ShrinkData(At(start, offset), EndOfElt(element, At(start, offset), end), keepElements);
     });
 }
 
@@ -342,7 +342,7 @@ void TDRepeatedBlockImp::WriteRun(JQDataWriter* writer, const void* data, int32_
         GetEltTDImpPtr()->WriteRun(writer, data, count * m_count);  // so many are in memory
 }
 
-MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
 {
     const bool otherBooleans = flags & kCopyToBooleanU16;
     if (!otherBooleans && !DataShape(kShapeHoldsHandles)) {
@@ -357,7 +357,7 @@ MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, int32_
     });
 }
 
-MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (!destinationTD->IsRepeatedBlock()) {
         DBG_REPORT(kDWarn, "CopyDataConvert:  destination is not a repeated block!");

@@ -15,8 +15,8 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return m_size > 0 ? m_size : 0; }
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsSizedBlock() const override { return true; }
 
@@ -35,7 +35,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDBlockImp(GetSize()); }
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsBlock() const override { return true; }
 };
 
@@ -54,7 +54,7 @@ public:
     MgErr ConstructTD(TDDataReader* reader) override;
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return m_alignment; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsAlignedBlock() const override { return true; }
 
@@ -64,7 +64,7 @@ private:
 
 class TDBlockContainerImp : public TDSingleContainerImp {
 public:
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 // Raw bytes with the size and alignment of another type. What the bytes refer to belongs to somebody else.
@@ -77,9 +77,9 @@ public:
     // Bytes that are handles in this process cannot travel: kArgErr.
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsTypeBlock() const override { return true; }
 };
 
@@ -90,9 +90,9 @@ public:
     TDImpPtr NewInstance() const override { return new TDVoidBlockImp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 1; }
-    MgErr CopyData(const void*, void*, int32_t, const JQContext*) const override { return kNoErr; }
+    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsVoidBlock() const override { return true; }
 };
 
@@ -113,7 +113,7 @@ public:
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRepeatedBlock() const override { return true; }
 
@@ -121,16 +121,16 @@ public:
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
     int32_t DefinedType(int32_t fallback) const override;
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
-    MgErr DeflateData(void* start, void* end, int32_t flags) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
     void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     MgErr ResetToDefaultData(void* datum) const override;
 
 private:

@@ -164,7 +164,7 @@ template <class Visit> MgErr TDClusterImp::ForEachDatum(Visit visit) const
 
 // Default data and clean-up
 
-MgErr TDClusterImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDClusterImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -188,16 +188,16 @@ template <class Drop> int32_t TDClusterImp::ReleaseFields(void* start, void* end
     return released;
 }
 
-int32_t TDClusterImp::DeflateData(void* start, void* end, int32_t flags) const
+int32_t TDClusterImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end)
         return 0;
-    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, flags); });
+    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, dispose); });
 }
 
-int32_t TDClusterImp::ShrinkData(void* start, void* end, int32_t flags) const
+int32_t TDClusterImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
-    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, flags); });
+    return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, keepElements); });
 }
 
 int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const
@@ -358,7 +358,7 @@ void TDClusterImp::ReadRun(JQDataReader* reader, void* data, int32_t count) cons
 
 // Copies
 
-MgErr TDClusterImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+MgErr TDClusterImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
 {
     if (flags & kCopyToBooleanU16)
         return CopyWithOtherBooleans(source, destination, flags, context);
@@ -380,7 +380,7 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, int32_t flag
 }
 
 // Booleans of the other kind have another size, so the destination has a layout of its own.
-MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const
+MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
 {
     const TDImpPtr mutated = CloneWithOtherBooleans(*this);
     if (!mutated)
@@ -393,7 +393,7 @@ MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination,
     });
 }
 
-MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (destinationTD->IsClust())
         return ConvertToCluster(*static_cast<const TDClusterImp*>(destinationTD), source, destination, flags);
@@ -404,7 +404,7 @@ MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, const void* 
     return kArgErr;
 }
 
-MgErr TDClusterImp::ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const
+MgErr TDClusterImp::ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const
 {
     const int32_t count = GetNumElts();
     if (const MgErr err = SetArraySizes(&arrayTD, 1, array, &count))
@@ -414,7 +414,7 @@ MgErr TDClusterImp::ConvertToArray(const TDArrayImp& arrayTD, const void* source
     });
 }
 
-MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const
+MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const
 {
     if (cluster.GetNumElts() != GetNumElts()) {
         DBG_REPORT(kDWarn, "CopyDataConvert elts=" << cluster.GetNumElts() << ", eltsSrc=" << GetNumElts());
@@ -437,7 +437,7 @@ MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* so
 
 // Comparison and predicates
 
-uint32_t TDClusterImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDClusterImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsClust())
         return kDiffType;
@@ -460,9 +460,9 @@ int32_t TDClusterImp::DefinedType(int32_t fallback) const
     return GetNumElts() && std::ranges::all_of(GetElts(), [&](const TDImpPtr& field) { return field->DefinedType(fallback); });
 }
 
-int32_t TDClusterImp::UnephemeralizeTD(int32_t onlyAsk) { return TDImp::UnephemeralizeTD(onlyAsk) | UnephemeralizeElts(onlyAsk); }
+int32_t TDClusterImp::UnephemeralizeTD(Bool32 onlyAsk) { return TDImp::UnephemeralizeTD(onlyAsk) | UnephemeralizeElts(onlyAsk); }
 
-bool TDClusterImp::IsErrorCluster(int32_t anyInteger) const
+bool TDClusterImp::IsErrorCluster(Bool32 anyInteger) const
 {
     const auto& fields = GetElts();
     if (fields.size() != 3 || !fields[0]->IsBool() || !fields[1]->IsNumeric() || !fields[2]->IsStringBase())

@@ -63,10 +63,10 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCCluster; }
     TDImpPtr NewInstance() const override { return new TDClusterImp; }
     void MemberCheckIn(TDImpPtr& instance) const override;
-    int32_t UnephemeralizeTD(int32_t onlyAsk) override;
+    int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     void Accept(ITDVisitor* visitor) override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
@@ -74,10 +74,10 @@ public:
     int32_t GetEltOffset(uint32_t index, ITargetPlatformAlignment* target) const;  // 0 for an index outside
     int32_t DefinedType(int32_t fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, int32_t flags) const override;
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t PlainSize() const override { return m_plainSize; }
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
@@ -85,13 +85,13 @@ public:
     void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     bool IsClust() const override { return true; }
     bool IsNumericClust() const override;
     bool IsSemiGeneric() const override;
-    bool IsErrorCluster(int32_t anyInteger) const override;  // of status, code and source
+    bool IsErrorCluster(Bool32 anyInteger) const override;  // of status, code and source
     bool IsChartHistTD() const override;
     bool IsFPDCOOpData() const override;
 
@@ -126,9 +126,9 @@ private:
     template <class Visit> MgErr ForEachField(Visit visit) const;
     template <class Visit> MgErr ForEachDatum(Visit visit) const;
     template <class Drop> int32_t ReleaseFields(void* start, void* end, Drop drop) const;
-    MgErr CopyWithOtherBooleans(const void* source, void* destination, int32_t flags, const JQContext* context) const;
-    MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, int32_t flags) const;
-    MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, int32_t flags) const;
+    MgErr CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, const JQContext* context) const;
+    MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const;
+    MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const;
 
     // Only a checked-in cluster keeps these. A writable one also changes through its elements.
     Offsets m_offsets;
@@ -140,9 +140,6 @@ private:
     double m_roomHeld = 0;
     mutable std::atomic<uint32_t> m_traits{0};  // which are known, and above them the answers. All threads find the same
 };
-
-// In the flags of CopyDataConvert: fields that are arrays stay as they are.
-constexpr int32_t kConvertNoArrays = 0x2;
 
 class TDRCluster;
 

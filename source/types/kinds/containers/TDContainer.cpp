@@ -84,7 +84,7 @@ MgErr TDContainerImp::FlatSizeWithElements(std::span<const TDImpPtr> elements, i
 
 // Small services to the kinds
 
-int32_t TDContainerImp::UnephemeralizeElement(TDImpPtr& element, int32_t onlyAsk)
+int32_t TDContainerImp::UnephemeralizeElement(TDImpPtr& element, bool onlyAsk)
 {
     if (onlyAsk || !element->IsCheckedIn())
         return element->UnephemeralizeTD(onlyAsk);
@@ -198,7 +198,7 @@ MgErr TDSingleContainerImp::ConstructTD(TDDataReader* reader)
 
 void TDSingleContainerImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const { cursor->ConvertTypeRef(); }
 
-int32_t TDSingleContainerImp::MutateBooleanTD(TDImpPtr* td, int32_t toU16)
+int32_t TDSingleContainerImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
 {
     TDImpPtr element = m_element;
     return MutateBooleanTDImpPtr(&element, toU16) && !static_cast<TDSingleContainerImp&>(**td).SetEltTD(element);
@@ -211,7 +211,7 @@ int32_t TDSingleContainerImp::CompareForSorting(const TDImp* other) const
     return TDR(m_element).CompareForSorting(TDR(static_cast<const TDSingleContainerImp*>(other)->m_element));
 }
 
-uint32_t TDSingleContainerImp::CmpElementTD(const TDImp& other, int32_t flags) const
+uint32_t TDSingleContainerImp::CmpElementTD(const TDImp& other, CmpFlags flags) const
 {
     const TDImpPtr& element = static_cast<const TDSingleContainerImp&>(other).m_element;
     if (!m_element || !element)
@@ -299,7 +299,7 @@ int32_t TDMultiContainerImp::FindEltByName(const char* name) const
     return found == m_elements.end() || wanted.empty() ? -1 : found - m_elements.begin();
 }
 
-int32_t TDMultiContainerImp::UnephemeralizeElts(int32_t onlyAsk)
+int32_t TDMultiContainerImp::UnephemeralizeElts(bool onlyAsk)
 {
     int32_t former = 0;
     for (TDImpPtr& element : m_elements)
@@ -386,7 +386,7 @@ void TDMultiContainerImp::ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* curso
         cursor->ConvertTypeRef();
 }
 
-int32_t TDMultiContainerImp::MutateBooleanTD(TDImpPtr* td, int32_t toU16)
+int32_t TDMultiContainerImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
 {
     auto& mutated = static_cast<TDMultiContainerImp&>(**td);
     int32_t changed = 0;

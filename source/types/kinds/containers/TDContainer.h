@@ -18,7 +18,7 @@ public:
     void Accept(ITDVisitor* visitor) override;
 
     // UnephemeralizeTD for an element. One that others share is exchanged for a copy.
-    static int32_t UnephemeralizeElement(TDImpPtr& element, int32_t onlyAsk);
+    static int32_t UnephemeralizeElement(TDImpPtr& element, bool onlyAsk);
 
 protected:
     using TDImp::TDImp;
@@ -47,7 +47,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
-    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;
+    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const TDImp* other) const override;
@@ -65,9 +65,9 @@ protected:
     {
     }
     [[nodiscard]] MgErr FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, int32_t* index) const;
-    int32_t UnephemeralizeElts(int32_t onlyAsk) { return m_element ? UnephemeralizeElement(m_element, onlyAsk) : 0; }
+    int32_t UnephemeralizeElts(bool onlyAsk) { return m_element ? UnephemeralizeElement(m_element, onlyAsk) : 0; }
     // The comparison of the elements; without both of them the types differ.
-    uint32_t CmpElementTD(const TDImp& other, int32_t flags) const;
+    uint32_t CmpElementTD(const TDImp& other, CmpFlags flags) const;
 
 private:
     TDImpPtr m_element;
@@ -87,7 +87,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const override;
-    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;
+    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const TDImp* other) const override;
@@ -115,7 +115,7 @@ protected:
         : TDContainerImp(name, typedefAttr), m_elements(std::move(elements))
     {
     }
-    int32_t UnephemeralizeElts(int32_t onlyAsk);
+    int32_t UnephemeralizeElts(bool onlyAsk);
 
 private:
     std::vector<TDImpPtr> m_elements;

@@ -64,7 +64,7 @@ void TDOleVariantImp::WriteDatum(JQDataWriter* writer, const void*) const { writ
 
 uint32_t TDOleVariantImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return other->IsOleVariant() ? 0 : kDiffType; }
 
-int32_t TDOleVariantImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
+int32_t TDOleVariantImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     if (!other->IsOleVariant())
         result |= flags & kCmpConvertible ? kDiffConvert : kDiffType;

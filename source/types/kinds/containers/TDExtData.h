@@ -20,7 +20,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsExtData() const override { return true; }
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 // A datum is a handle, which is always null.
@@ -32,16 +32,16 @@ public:
     bool IsOleVariant() const override { return true; }
 
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 4; }
-    int32_t DefinedType(int32_t) const override { return 1; }
+    int32_t DefinedType(int32_t fallback) const override { return 1; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
     int32_t FlatDataSize(JQDataWriter*, const void*) const override { return kFlatSize; }
     bool IsFlatDataFixedSize() const override { return true; }
     void ReadDatum(JQDataReader* reader, void* datum) const override;  // kMemErr: nobody can read one
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
 
 private:
     static constexpr int32_t kFlatSize = 16;
@@ -52,15 +52,15 @@ class TDExtInterfaceImp : public TDExtDataImp {
 public:
     int32_t DefinedType(int32_t fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
-    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;  // kCorruptErr, as for the next one
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 };
 
 class TDIDispatchImp final : public TDExtInterfaceImp {

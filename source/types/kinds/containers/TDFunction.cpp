@@ -159,7 +159,7 @@ MgErr TDFunctionImp::ConstructTD(TDDataReader* reader)
 
 // Comparison
 
-uint32_t TDFunctionImp::CmpTerminal(const TDFunctionImp& other, uint32_t terminal, int32_t flags, bool matchThralls) const
+uint32_t TDFunctionImp::CmpTerminal(const TDFunctionImp& other, uint32_t terminal, CmpFlags flags, bool matchThralls) const
 {
     const TDImp *own = GetElts()[terminal].Get(), *others = other.GetElts()[terminal].Get();
     const TerminalFlags ownFlags = terminal < m_pane.terminalFlags.size() ? TerminalFlags(m_pane.terminalFlags[terminal]) : kTerminalPlain;
@@ -180,7 +180,7 @@ static bool SameTerminals(const std::vector<uint32_t>& a, const std::vector<uint
     return std::ranges::equal(a, b, [mask](uint32_t x, uint32_t y) { return (x & mask) == (y & mask); });
 }
 
-uint32_t TDFunctionImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDFunctionImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     constexpr uint32_t kDecided = kDiffFields | kDiffDims | kDiffType | kDiffClass;
     if (!other->IsFunction())

@@ -45,7 +45,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     int32_t DefinedType(int32_t fallback) const override;
     bool IsFunction() const override { return true; }
@@ -55,13 +55,13 @@ public:
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
     void WriteDatum(JQDataWriter*, const void*) const override {}
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
-    MgErr DeflateData(void* start, void* end, int32_t flags) const override;
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     MgErr ResetToDefaultData(void* datum) const override;
 
     // What a function type has besides its elements. Whoever changes it clears the hash.
@@ -80,7 +80,7 @@ public:
 private:
     std::vector<uint8_t> SavedThralls(uint32_t version) const;
     [[nodiscard]] MgErr ReadThralls(TDDataReader* reader);
-    uint32_t CmpTerminal(const TDFunctionImp& other, uint32_t terminal, int32_t flags, bool matchThralls) const;
+    uint32_t CmpTerminal(const TDFunctionImp& other, uint32_t terminal, CmpFlags flags, bool matchThralls) const;
 
     Pane m_pane;
 };

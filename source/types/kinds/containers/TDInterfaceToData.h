@@ -19,12 +19,12 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t DefinedType(int32_t) const override { return 0; }
+    int32_t DefinedType(int32_t fallback) const override { return 0; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr CopyData(const void*, void*, int32_t, const JQContext*) const override { return kNoErr; }
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsInterfaceToData() const override { return true; }
 

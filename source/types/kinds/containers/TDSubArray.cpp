@@ -104,7 +104,7 @@ void TDSubArrayImp::ReadDatum(JQDataReader* reader, void*) const
 
 void TDSubArrayImp::WriteDatum(JQDataWriter* writer, const void* datum) const { WriteStrided(writer, StridedData(*this, datum)); }
 
-MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return ConvertArrayData(*this, source, destinationTD, destination, flags, kDWarn);
 }

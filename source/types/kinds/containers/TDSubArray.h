@@ -27,13 +27,13 @@ public:
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;  // kArgErr: data are read as arrays
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;  // as arrays
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 class TDWSubArray : public TDWOfKind<TDWArrayBase, &TDImp::IsSubArrayOnly> {

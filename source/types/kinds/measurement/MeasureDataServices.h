@@ -7,7 +7,7 @@
 // One flavor.
 class IMDTBase {
 public:
-    virtual MgErr InflateDefMeasureData(void* datum, int32_t keep) = 0;
+    virtual MgErr InflateDefMeasureData(void* datum, Bool32 keep) = 0;
 
 protected:
     ~IMDTBase() = default;
@@ -16,9 +16,9 @@ protected:
 class IMDTManagerForTDCore {
 public:
     virtual IMDTBase* ToMDT(MeasureDataFlavor flavor) = 0;  // null: no such flavor
-    virtual MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags) = 0;
+    virtual MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags) = 0;
     // Between dynamic data and others. The flavor of any other type is its negated type code.
-    virtual MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, int32_t flags) = 0;
+    virtual MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags) = 0;
     virtual TDR GetMeasureFlavoredTDR(MeasureDataFlavor flavor) = 0;
 
 protected:

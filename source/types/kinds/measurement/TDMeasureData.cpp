@@ -130,7 +130,7 @@ TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, 
 
 // Comparison
 
-static std::optional<uint32_t> CompareWithDynamic(const TDImp& other, int32_t flags)
+static std::optional<uint32_t> CompareWithDynamic(const TDImp& other, CmpFlags flags)
 {
     if (flags & kCmpMeasureDataOnly)
         return std::nullopt;
@@ -141,7 +141,7 @@ static std::optional<uint32_t> CompareWithDynamic(const TDImp& other, int32_t fl
     return std::nullopt;
 }
 
-static std::optional<uint32_t> CompareWithAnalog(const TDImp& waveform, const TDImp& other, int32_t flags, bool waveformIsFirst)
+static std::optional<uint32_t> CompareWithAnalog(const TDImp& waveform, const TDImp& other, CmpFlags flags, bool waveformIsFirst)
 {
     if (other.IsAnalogWaveform())
         return kDiffConvert;
@@ -159,7 +159,7 @@ static std::optional<uint32_t> CompareWithAnalog(const TDImp& waveform, const TD
     return CmpTDImp(sample.GetTDImpPtr().Get(), &other, flags) | kDiffConvert;
 }
 
-static std::optional<uint32_t> CompareAcrossKinds(const TDImp& td, const TDImp& other, int32_t flags, bool tdIsFirst)
+static std::optional<uint32_t> CompareAcrossKinds(const TDImp& td, const TDImp& other, CmpFlags flags, bool tdIsFirst)
 {
     if (td.IsExpressDynamic())
         return CompareWithDynamic(other, flags);
@@ -167,7 +167,7 @@ static std::optional<uint32_t> CompareAcrossKinds(const TDImp& td, const TDImp& 
 }
 
 // At least one of them is measurement data.
-static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, int32_t flags)
+static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, CmpFlags flags)
 {
     const int16_t flavorA = FlavorOf(a), flavorB = FlavorOf(b);
     if (flavorA == flavorB)
@@ -187,9 +187,9 @@ static uint32_t CompareMeasureData(const TDImp& a, const TDImp& b, int32_t flags
     return digital ? kDiffConvert : kDiffType;
 }
 
-uint32_t TDMeasureDataImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
+uint32_t TDMeasureDataImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CompareMeasureData(*this, *other, flags); }
 
-int32_t TDMeasureDataImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
+int32_t TDMeasureDataImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     result |= CompareMeasureData(*other, *this, flags);
     return 1;
@@ -202,9 +202,9 @@ int32_t TDMeasureDataImp::GetAlignment(ITargetPlatformAlignment* target) const
     return m_element ? m_element.GetTDImpPtr()->GetAlignment(target) : 0;
 }
 
-MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, int32_t flags) const
+MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
-    return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), flags);
+    return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), keepElements);
 }
 
 void TDMeasureDataImp::ReadRun(JQDataReader* reader, void* data, int32_t count) const { m_element.GetTDImpPtr()->ReadRun(reader, data, count); }
@@ -222,7 +222,7 @@ template <class Ask> static MgErr AskManager(Ask ask)
     return kFailureErr;
 }
 
-MgErr TDMeasureDataImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDMeasureDataImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -247,7 +247,7 @@ MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t,
 }
 
 // A single number takes the last sample.
-static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples, const TDImp& destinationTD, void* destination, int32_t flags)
+static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples, const TDImp& destinationTD, void* destination, ConvertFlags flags)
 {
     const int32_t count = NArrayElts(samplesTD.NumDims(), reinterpret_cast<const int32_t*>(*samples), nullptr);
     if (!count)
@@ -257,7 +257,7 @@ static MgErr ConvertLastSample(const TDArrayBaseImp& samplesTD, UHandle samples,
 }
 
 // The services know types by their codes alone: they give a plain value, which becomes what the destination makes of it.
-static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, const TDImp& destinationTD, void* destination, int32_t flags)
+static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, const TDImp& destinationTD, void* destination, ConvertFlags flags)
 {
     if (destinationTD.IsArrayFloat64Wfms())
         return SignalsTD(TDR(&td)).CopyDataConvert(TDR(&destinationTD), source, destination, flags);
@@ -271,7 +271,7 @@ static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, cons
     return err ? err : plainTD.GetTDImpPtr()->CopyDataConvert(&destinationTD, &value, destination, flags);
 }
 
-MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (destinationTD->IsMDT())
         return AskManager([&](IMDTManagerForTDCore& manager) {
@@ -412,7 +412,7 @@ TDR SignalsTD(const TDR& dynamicTD) { return TDRMeasureData(dynamicTD).GetMDTEle
 
 TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kExpressDynamic, ExpressDynamicLayout()) {}
 
-int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
+int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                                          MgErr& err) const
 {
     if (sourceTD->IsArrayFloat64Wfms()) {

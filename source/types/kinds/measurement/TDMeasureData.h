@@ -51,8 +51,8 @@ public:
     MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind the flavor
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
-    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsMDT() const override { return true; }
 
@@ -60,16 +60,16 @@ public:
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override { return m_element.DataSize(target); }
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, int32_t flags) const override { return m_element.DeflateData(start, end, flags); }
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override { return m_element.DeflateData(start, end, dispose); }
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override { return m_element.FlatDataSize(writer, datum); }
     bool IsFlatDataFixedSize() const override { return m_element.IsFlatDataFixedSize(); }
     void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
     void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     TDMeasureDataImp(MeasureDataFlavor flavor, const TDR& element) : m_flavor(flavor), m_element(element) {}
@@ -91,7 +91,7 @@ public:
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;  // of an integer of 64 bits
     int32_t DataShape(ShapeType) const override { return 0; }
     int32_t PlainSize() const override { return DataSizeCore(nullptr); }
-    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
+    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;  // one version: only one
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
@@ -144,7 +144,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDExpressDynamicImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsExpressDynamic() const override { return true; }
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
 };
 
 class TDRMeasureData : public TDROfKind<TDR, &TDImp::IsMDT> {

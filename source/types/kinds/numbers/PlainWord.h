@@ -22,12 +22,12 @@ template <class Parent> class TDPlainWord : public Parent {
 public:
     using Parent::Parent;
 
-    MgErr CopyData(const void* source, void* destination, int32_t, const JQContext*) const override
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext*) const override
     {
         MoveBlock(source, destination, 4);
         return kNoErr;
     }
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override
     {
         if (destinationTD->GetTypeCode() != this->GetTypeCode())
             return RefuseConversion(this, destinationTD);

@@ -310,12 +310,12 @@ bool TDBasicNumericImp::ConvertToNumeric(const void* source, const TDNumericImp*
     return true;
 }
 
-bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const
+bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return sourceTD->IsBasicNumeric() && sourceTD->ConvertToNumeric(source, this, destination, flags);
 }
 
-MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (destinationTD->HasEnum()) {
         const uint64_t value = ValueForEnum(static_cast<const TDBasicNumericImp&>(*destinationTD), source);
@@ -362,7 +362,7 @@ uint32_t TDBasicNumericImp::TranslateItem(const TDBasicNumericImp& enumTD, uint3
 
 // Comparison
 
-uint32_t TDBasicNumericImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDBasicNumericImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (other->IsBasicNumeric()) {
         const auto& number = static_cast<const TDBasicNumericImp&>(*other);
@@ -374,7 +374,7 @@ uint32_t TDBasicNumericImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) c
     return other->IsNumeric() ? CmpTDImp(other, this, flags) : kDiffType;
 }
 
-uint32_t TDBasicNumericImp::CompareUnits(const TDBasicNumericImp& other, int32_t flags) const
+uint32_t TDBasicNumericImp::CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const
 {
     if (flags & kCmpNoNegativeUnits && m_units && m_units->HasNegativeUnits())
         return 0;
@@ -384,7 +384,7 @@ uint32_t TDBasicNumericImp::CompareUnits(const TDBasicNumericImp& other, int32_t
     return differ ? kDiffUnits : 0u;
 }
 
-uint32_t TDBasicNumericImp::CompareEnums(const TDBasicNumericImp& other, int32_t flags) const
+uint32_t TDBasicNumericImp::CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const
 {
     if (!m_enum)
         return other.m_enum && !(flags & (kCmpForRefnum | kCmpNumberForEnum)) ? kDiffConvert : 0u;

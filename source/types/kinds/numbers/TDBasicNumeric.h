@@ -46,8 +46,8 @@ public:
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
     int32_t PlainSize() const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsBasicNumeric() const override { return true; }
@@ -71,8 +71,8 @@ public:
     FXP Delta() const override;
     int16_t MaxBitPos() const override { return IsFloat() ? 0 : WordLength() - 1; }
     bool CopyAttributes(const TDImp* source, uint32_t what) override;
-    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t flags) const override;
-    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const override;
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;
     int32_t MSDecimalDigitPos(const void* datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
@@ -98,8 +98,8 @@ private:
     TDTypeCode Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
     void SetNumericFlags(uint8_t flags);
-    uint32_t CompareUnits(const TDBasicNumericImp& other, int32_t flags) const;
-    uint32_t CompareEnums(const TDBasicNumericImp& other, int32_t flags) const;
+    uint32_t CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const;
+    uint32_t CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;
     uint64_t ValueForEnum(const TDBasicNumericImp& enumTD, const void* source) const;
     uint32_t TranslateItem(const TDBasicNumericImp& enumTD, uint32_t item) const;

@@ -59,7 +59,7 @@ void TDBooleanImp::WriteRun(JQDataWriter* writer, const void* data, int32_t coun
 
 // Copies
 
-MgErr TDBooleanImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext*) const
+MgErr TDBooleanImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext*) const
 {
     const uint8_t value = *static_cast<const uint8_t*>(source);
     if (flags & kCopyToBooleanU16)
@@ -89,12 +89,12 @@ static int32_t ReplaceKeepingLabel(TDImpPtr* td, const TDImpPtr& other, const TD
     return 1;
 }
 
-int32_t TDBooleanImp::MutateBooleanTD(TDImpPtr* td, int32_t toU16)
+int32_t TDBooleanImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
 {
     return toU16 ? ReplaceKeepingLabel(td, new TDBooleanU16Imp, GetNameAttr()) : 0;
 }
 
-int32_t TDBooleanU16Imp::MutateBooleanTD(TDImpPtr* td, int32_t toU16)
+int32_t TDBooleanU16Imp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
 {
     return toU16 ? 0 : ReplaceKeepingLabel(td, new TDBooleanImp, GetNameAttr());
 }

@@ -15,9 +15,9 @@ public:
     void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
     void WriteRun(JQDataWriter* writer, const void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
-    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBool() const override { return true; }
 };
@@ -28,14 +28,11 @@ public:
     TDImpPtr NewInstance() const override { return new TDBooleanU16Imp; }
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 2; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;  // into one byte
-    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;  // into one byte
+    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBoolU16() const override { return true; }
 };
-
-// In the flags of CopyData: the destination is an old boolean.
-constexpr int32_t kCopyToBooleanU16 = 0x1;
 
 class TDWBoolean : public TDWOfKind<TDW, &TDImp::IsBool> {
 public:

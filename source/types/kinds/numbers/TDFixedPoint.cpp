@@ -66,7 +66,7 @@ void TDFixedPointImp::SetFormat(const FXP& format)
     SetRange(format.MinValue(), format.MaxValue(), format.Delta());
 }
 
-void TDFixedPointImp::SetEncoding(int32_t isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
+void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
 {
     if (wordLength == kFXPInvalidWordLength)
         wordLength = integerWordLength + fractionBits;
@@ -364,7 +364,7 @@ void RawRange::KeepShort(const Endianizer* order, const uint8_t* flat, uint8_t* 
 }
 }  // namespace
 
-void TDFixedPointImp::StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const
+void TDFixedPointImp::StoreValue(const FXP& value, bool overflowed, void* destination, ConvertFlags flags) const
 {
     bool cut = false;
     Store(FXP::ConvertFormat(value, m_wl, m_iwl, IsSigned(), kSaturate, kRoundHalfEven, &m_min, &m_max, &cut).Bits(), destination);
@@ -395,7 +395,7 @@ int32_t TDFixedPointImp::DataSizeCore(ITargetPlatformAlignment* target) const
     return IncludesOverflowStatus() ? AlignDatumCore(kStatusOffset + 1, target) : kStatusOffset;
 }
 
-MgErr TDFixedPointImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDFixedPointImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     const MgErr err = TDNumericImp::InflateDefData(datum, keep, clear);
     if (!err)
@@ -473,7 +473,7 @@ static uint32_t ItemsOf(const TDNumericImp& td)
     return td.HasEnum() ? uint32_t(static_cast<const TDBasicNumericImp&>(td).GetEnum()->GetNumStrings()) : 0;
 }
 
-bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t flags) const
+bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const
 {
     if (destinationTD->IsFixedPoint())
         return destinationTD->ConvertFromNumeric(this, source, destination, flags);
@@ -493,14 +493,14 @@ bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* d
     return true;
 }
 
-bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const
+bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const
 {
     const bool overflowed = sourceTD->IsFixedPoint() && static_cast<const TDFixedPointImp*>(sourceTD)->GetOverflowStatus(source);
     StoreValue(ValueOf(*sourceTD, source), overflowed, destination, flags);
     return true;
 }
 
-MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (ConvertDatum(destinationTD, source, destination, flags))
         return kNoErr;
@@ -511,7 +511,7 @@ MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const voi
 
 // Comparison
 
-uint32_t TDFixedPointImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDFixedPointImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (!other->IsFixedPoint())
         return other->IsNumeric() && !other->IsComplex() && !other->HasUnits() ? kDiffConvert : kDiffType;

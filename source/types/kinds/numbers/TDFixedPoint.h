@@ -19,8 +19,6 @@ struct FixedPointConfigSettings {
 inline constinit FixedPointConfigSettings gFixedPointConfigSettings;
 inline void SetFixedPointConfigSettings(const FixedPointConfigSettings& settings) { gFixedPointConfigSettings = settings; }
 
-constexpr int32_t kFXPNoOverflowStatus = 0x8;  // in conversion flags: an overflow is not noted
-
 class TDFixedPointImp final : public TDNumericImp {
 public:
     // In the default encoding.
@@ -41,12 +39,12 @@ public:
     int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 8; }
     int32_t DefinedType(int32_t fallback) const override;
     // The default value is 0, or what is nearest to it in the range.
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
     void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
     bool IsInteger() const override { return m_iwl >= m_wl; }
@@ -64,8 +62,8 @@ public:
     bool SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum) override;
     void SetNumericAttributesFromFXP(const ICompilerTargetInfo* target, const FXP& value);
     // Rounded to the nearest value, ties to the even one, and kept to the destination's range.
-    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t flags) const override;
-    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const override;
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;  // a value without overflow comes first
     int32_t MSDecimalDigitPos(const void* datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
@@ -75,7 +73,7 @@ public:
 
     // One of the lengths may be left to the other and fractionBits (see above), which is ignored otherwise. The range
     // becomes all that the format holds.
-    void SetEncoding(int32_t isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits);
+    void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits);
     // The smallest format for that range. False, and nothing, for a delta that is not positive. Tighten: within the
     // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
     // ends become values of the format, and delta its step.
@@ -124,7 +122,7 @@ private:
     uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
-    void StoreValue(const FXP& value, bool overflowed, void* destination, int32_t flags) const;
+    void StoreValue(const FXP& value, bool overflowed, void* destination, ConvertFlags flags) const;
 
     uint16_t m_flags = kCurrentForm;
     uint16_t m_wl = 1;
@@ -143,7 +141,7 @@ public:
     explicit TDWFixedPoint(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
     TDFixedPointImp* Imp() const { return static_cast<TDFixedPointImp*>(m_td.Get()); }
 
-    void SetEncoding(int32_t isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
+    void SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
     {
         if (m_td)
             Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);

@@ -40,7 +40,7 @@ bool TDNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
     return what & 3;
 }
 
-bool TDNumericImp::ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+bool TDNumericImp::ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (!destinationTD->IsNumeric())
         return false;
@@ -89,12 +89,12 @@ TDRUnits TDRNumeric::GetUnits() const
     return TDRUnits(units ? units->CheckIn() : nullptr);
 }
 
-bool TDRNumeric::ConvertToNumeric(const void* source, const TDRNumeric& destinationTD, void* destination, int32_t flags) const
+bool TDRNumeric::ConvertToNumeric(const void* source, const TDRNumeric& destinationTD, void* destination, ConvertFlags flags) const
 {
     return m_td && destinationTD && Imp()->ConvertToNumeric(source, destinationTD.Imp(), destination, flags);
 }
 
-bool TDRNumeric::ConvertFromNumeric(const TDRNumeric& sourceTD, const void* source, void* destination, int32_t flags) const
+bool TDRNumeric::ConvertFromNumeric(const TDRNumeric& sourceTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return m_td && sourceTD && Imp()->ConvertFromNumeric(sourceTD.Imp(), source, destination, flags);
 }

@@ -46,8 +46,8 @@ public:
     virtual bool SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum) { return false; }
 
     // A value from or to another type. False: that is for the other type to do.
-    virtual bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t flags) const = 0;
-    virtual bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, int32_t flags) const = 0;
+    virtual bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const = 0;
+    virtual bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const = 0;
 
     virtual int32_t CompareData(const void* a, const void* b) const = 0;  // negative, 0 or positive
     // The power of ten of a value's first digit; 0 for 0, and for null.
@@ -59,7 +59,7 @@ public:
 protected:
     using TDImp::TDImp;
     // By whichever of the two types can. False, and nothing: the other one is no number.
-    bool ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const;
+    bool ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
     static int32_t FirstDigitPos(double value);
 
     // Flattened data, which are read in the form of the newest version.
@@ -84,8 +84,8 @@ public:
     TDRUnits GetUnits() const;  // null for a number without; a null reference answers the dimensionless unit
 
     // With flags 8 a fixed-point destination does not note an overflow.
-    bool ConvertToNumeric(const void* source, const TDRNumeric& destinationTD, void* destination, int32_t flags) const;
-    bool ConvertFromNumeric(const TDRNumeric& sourceTD, const void* source, void* destination, int32_t flags) const;
+    bool ConvertToNumeric(const void* source, const TDRNumeric& destinationTD, void* destination, ConvertFlags flags) const;
+    bool ConvertFromNumeric(const TDRNumeric& sourceTD, const void* source, void* destination, ConvertFlags flags) const;
     int32_t CompareData(const void* a, const void* b) const { return m_td ? Imp()->CompareData(a, b) : 0; }
     int32_t MSDecimalDigitPos(const void* datum) const { return m_td ? Imp()->MSDecimalDigitPos(datum) : 0; }
     int32_t DecimalDigitsForAutoPrecision() const { return m_td ? Imp()->DecimalDigitsForAutoPrecision() : 0; }

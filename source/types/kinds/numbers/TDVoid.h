@@ -6,13 +6,13 @@ class TDVoidImp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCVoid; }
     TDImpPtr NewInstance() const override { return new TDVoidImp; }
-    void ReadRun(JQDataReader*, void*, int32_t) const override {}  // there may be a billion of them
-    void WriteRun(JQDataWriter*, const void*, int32_t) const override {}
+    void ReadRun(JQDataReader*, void*, int32_t count) const override {}  // there may be a billion of them
+    void WriteRun(JQDataWriter*, const void*, int32_t count) const override {}
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
-    int32_t DefinedType(int32_t) const override { return 0; }
+    int32_t DefinedType(int32_t fallback) const override { return 0; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(const void*, void*, int32_t, const JQContext*) const override { return kNoErr; }
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void*, void*, CopyFlags flags, const JQContext*) const override { return kNoErr; }
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsVoid() const override { return true; }
 };

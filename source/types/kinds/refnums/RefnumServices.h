@@ -32,9 +32,9 @@ class IObjectManagerForTDCore {
 public:
     // A session that the caller opened gets a refnum of that type.
     virtual MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) { return kNotSupportedErr; }
-    virtual MgErr GMCookieToSesn(const void* refnum, uint32_t* session, int32_t flags) { return kNotSupportedErr; }
+    virtual MgErr GMCookieToSesn(const void* refnum, uint32_t* session, ConvertFlags flags) { return kNotSupportedErr; }
     // The size of what the object adds to its name in flattened data, which is also written if asked for.
-    virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, int32_t write, DSHeader* dataSpace,
+    virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace,
                                                 JQDataWriter* writer, int32_t mode)
     {
         return 0;

@@ -29,7 +29,7 @@ public:
     MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp*, int32_t) const override { return 0; }
+    uint32_t DAZuCmpCore(const TDOMIdImp*, int32_t flags) const override { return 0; }
     bool IsAutoDAZu() const override { return true; }
 
 private:

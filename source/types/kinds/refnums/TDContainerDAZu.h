@@ -16,7 +16,7 @@ public:
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such type
-    int32_t UnephemeralizeTD(int32_t onlyAsk) override { return m_element.Unephemeralize(onlyAsk); }
+    int32_t UnephemeralizeTD(Bool32 onlyAsk) override { return m_element.Unephemeralize(onlyAsk); }
     int32_t DefinedType(int32_t fallback) const override { return m_element ? m_element.Imp()->DefinedType(fallback) : 0; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;

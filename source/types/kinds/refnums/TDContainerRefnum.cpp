@@ -8,7 +8,7 @@ TDImpPtr TDContainerRefnumImp::GetContainedTD() const
     return GetDAZu() ? static_cast<const TDContainerDAZuBaseImp&>(*GetDAZu()).GetEltTD() : nullptr;
 }
 
-uint32_t TDContainerRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
+uint32_t TDContainerRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const
 {
     if (!GetDAZu() || GetDAZu() == other->GetDAZu())
         return 0;
@@ -21,13 +21,13 @@ uint32_t TDContainerRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t fla
     return difference ? kDiffRefnumKind : 0;
 }
 
-int32_t TDContainerRefnumImp::MutateBooleanTD(TDImpPtr* td, int32_t toU16)
+int32_t TDContainerRefnumImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
 {
     TDImpPtr record = IsDataLogRef() && GetContainedTD() ? GetContainedTD()->CloneOrCheckOut() : nullptr;
     return MutateBooleanTDImpPtr(&record, toU16) && !TDWContainerRefnum(*td).SetContainedType(TDR(record));
 }
 
-MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if ((IsQueueRef() || IsNotifierRef()) && (flags & kConvertForProbe) && destinationTD->IsStringOnly() && gCopyDSMechToStringForProbeFunc)
         return gCopyDSMechToStringForProbeFunc(TDR(this), gCopyDataConvertSourceContextForProbe, source, destination);

@@ -8,20 +8,17 @@ public:
     TDImpPtr GetContainedTD() const;  // a copy, unless it is checked in; may be null
 
     int32_t DefinedType(int32_t fallback) const override { return GetDAZu() ? GetDAZu()->DefinedType(fallback) : 0; }
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsContainerRef() const override { return true; }
     bool IsRefnumWithSubType() const override { return !IsDataLogRef(); }
     bool IsDataLogFileRefType() const override { return IsDataLogRef() && GetDAZu() && GetDAZu()->IsDataLogFileRefType(); }
-    int32_t MutateBooleanTD(TDImpPtr* td, int32_t toU16) override;  // only in the records of datalog files
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;  // only in the records of datalog files
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     using TDRefnumImp::TDRefnumImp;
     TDContainerRefnumImp(RefnumKind kind, const TDImpPtr& element) : TDRefnumImp(new TDContainerDAZuImp(kind, element)) {}
 };
-
-// In the flags of CopyDataConvert: a text for a probe, which shows what is in the container.
-constexpr int32_t kConvertForProbe = 0x4;
 
 class TDRContainerRefnum : public TDROfKind<TDRRefnum, &TDImp::IsContainerRef> {
 public:

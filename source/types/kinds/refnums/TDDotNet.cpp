@@ -142,7 +142,7 @@ TDImpPtr TDDotNetRefnumImp::NewInstance() const
     return GetContext() ? TDImpPtr(new TDDotNetRefnumImp(new TDDotNetDAZuImp(GetContext()))) : nullptr;
 }
 
-uint32_t TDDotNetRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
+uint32_t TDDotNetRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const
 {
     if (!GetDAZu() || !other->GetDAZu())
         return kDiffType;
@@ -151,7 +151,7 @@ uint32_t TDDotNetRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags)
     return CompareOMIds(GetDAZu().Get(), other->GetDAZu().Get(), flags & kCmpConvertible, false);
 }
 
-MgErr TDDotNetRefnumImp::CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const
+MgErr TDDotNetRefnumImp::CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const
 {
     constexpr uint32_t kNoObject = 0;
     const bool leaves = context && GetContext() && context != GetContext();

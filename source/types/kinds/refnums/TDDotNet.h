@@ -58,10 +58,10 @@ public:
 
     TDImpPtr NewInstance() const override;  // in the same context
     void Accept(ITDVisitor* visitor) override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsDotNetRef() const override { return true; }
     // Objects stay in their context: elsewhere the refnum is 0.
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
 };
 
 class TDRDotNetRefnum : public TDROfKind<TDRRefnum, &TDImp::IsDotNetRef> {

@@ -13,9 +13,9 @@ static uint32_t CmpDAZus(const TDRefnumImp& a, const TDRefnumImp& b, bool anyObj
     return anyObject || a.GetDAZu() == b.GetDAZu() ? 0 : DAZuCmp(a.GetDAZu().Get(), b.GetDAZu().Get(), flags);
 }
 
-uint32_t TDAutoRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const { return CmpDAZus(*this, *other, flags & kCmpAnyObject, 0); }
+uint32_t TDAutoRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const { return CmpDAZus(*this, *other, flags & kCmpAnyObject, 0); }
 
-uint32_t TDEventRegRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
+uint32_t TDEventRegRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const
 {
     return CmpDAZus(*this, *other, flags & kCmpAnyObject, flags & kCmpInnerLabels ? kCmpAnyTypedef : 0);
 }

@@ -12,7 +12,7 @@ public:
     int32_t GetAutoField() const { return TDRAutoDAZu(GetDAZu()).GetNumbersFlag(); }  // 0: no object can be opened
     TDImpPtr NewInstance() const override { return new TDAutoRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsAutoRef() const override { return true; }
 };
 
@@ -22,7 +22,7 @@ public:
     explicit TDEventRegRefnumImp(const TDOMIdImpPtr& daZu) : TDRefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDEventRegRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsEventRegRef() const override { return true; }
 };
 
@@ -32,7 +32,7 @@ public:
     explicit TDCallbackRefnumImp(const TDOMIdImpPtr& daZu) : TDRefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDCallbackRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override { return CmpDAZuTD(*other, flags); }
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsCallbackRef() const override { return true; }
 };
 

@@ -20,7 +20,7 @@ static TDHeldType Present(const TDImpPtr& td) { return td ? TDHeldType(td) : thr
 TDHeldType TDHeldType::CloneOrCheckOut() const { return m_td ? Present(m_td->CloneOrCheckOut()) : TDHeldType(); }
 TDHeldType TDHeldType::CheckIn() const { return m_td ? Present(m_td->CheckIn()) : TDHeldType(); }
 
-int32_t TDHeldType::Unephemeralize(int32_t onlyAsk) { return m_td ? TDContainerImp::UnephemeralizeElement(m_td, onlyAsk) : 0; }
+int32_t TDHeldType::Unephemeralize(bool onlyAsk) { return m_td ? TDContainerImp::UnephemeralizeElement(m_td, onlyAsk) : 0; }
 
 TDTraverseValue TDHeldType::Traverse(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
 {

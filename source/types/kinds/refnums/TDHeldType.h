@@ -15,7 +15,7 @@ public:
     // Both throw std::bad_alloc: an OM id that lost its type would be another one.
     TDHeldType CloneOrCheckOut() const;
     TDHeldType CheckIn() const;
-    int32_t Unephemeralize(int32_t onlyAsk);
+    int32_t Unephemeralize(bool onlyAsk);
     TDTraverseValue Traverse(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
 
     uint32_t Hash() const { return m_td ? m_td->GetHashValue() : 0; }

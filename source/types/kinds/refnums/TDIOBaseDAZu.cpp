@@ -53,7 +53,7 @@ MgErr TDIOBaseDAZuImp::SetTagTDUserData(const JqVariant* data)
     return err ? err : SetTagTD(tag.GetTDImpPtr());
 }
 
-int32_t TDIOBaseDAZuImp::UnephemeralizeTD(int32_t onlyAsk) { return m_tagTD.Unephemeralize(onlyAsk); }
+int32_t TDIOBaseDAZuImp::UnephemeralizeTD(Bool32 onlyAsk) { return m_tagTD.Unephemeralize(onlyAsk); }
 
 TDTraverseValue TDIOBaseDAZuImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
 {

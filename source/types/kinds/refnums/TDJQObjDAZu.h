@@ -33,7 +33,7 @@ public:
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const override;
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;
-    int32_t DefinedType(int32_t) const override { return 1; }
+    int32_t DefinedType(int32_t fallback) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
     uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;

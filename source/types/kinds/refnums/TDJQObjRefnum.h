@@ -13,7 +13,7 @@ public:
 
     TDImpPtr NewInstance() const override { return new TDJQObjRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override { return CmpDAZuTD(*other, flags); }
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsRefnumWithSubType() const override { return false; }
     bool IsRecursiveType() const override;
     bool IsJQObjRef() const override { return true; }

@@ -58,8 +58,8 @@ public:
     virtual const JQContext* GetContext() const { return nullptr; }
     virtual void SetContext(const JQContext*) { ClearHash(); }
     virtual bool HoldsContext() const { return false; }
-    virtual int32_t UnephemeralizeTD(int32_t onlyAsk);
-    virtual int32_t DefinedType(int32_t) const { return 1; }
+    virtual int32_t UnephemeralizeTD(Bool32 onlyAsk);
+    virtual int32_t DefinedType(int32_t fallback) const { return 1; }
     // Through the descriptors inside.
     virtual TDTraverseValue TraverseTD(TDTraverseProc, void*, TDShouldRecurseProc) { return kTDTraverseOn; }
     virtual void Accept(ITDVisitor* visitor) = 0;

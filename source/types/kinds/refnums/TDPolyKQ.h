@@ -18,15 +18,15 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;  // 1: another time stamp
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;  // 1: another time stamp
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsPolyKQ() const override { return true; }
 
     int32_t DataSizeCore(ITargetPlatformAlignment*) const override { return 0; }
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
-    MgErr DeflateData(void* start, void* end, int32_t flags) const override;
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;

@@ -184,7 +184,7 @@ bool TDRCRefnumImp::HasOtherUserData(const TDRCRefnumImp& other) const
     return !m_userData.Get() != !other.m_userData.Get() || m_userData.Compare(other.m_userData);
 }
 
-uint32_t TDRCRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const
+uint32_t TDRCRefnumImp::CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const
 {
     static constexpr uint32_t kDecided = 0x7FCE;
     const uint32_t result = TDRefnumImp::CmpTD(other, flags, resultSoFar);
@@ -199,7 +199,7 @@ uint32_t TDRCRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t result
     return result | (err ? kDiffType : status);
 }
 
-uint32_t TDUDRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
+uint32_t TDUDRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const
 {
     const bool classesOnly = flags & kCmpClassesOnly || (flags & kCmpLabels && flags & kCmpFlagWords);
     uint32_t result = CmpDAZuTD(*other, classesOnly ? kCmpAnyObject : flags, flags & kCmpSkipTags);

@@ -49,7 +49,7 @@ public:
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRCRefnum() const override { return true; }
     const JQContext* GetContext() const override { return m_context; }
@@ -82,7 +82,7 @@ public:
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override { return CmpDAZuTD(*other, flags); }
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsIORefnum() const override { return true; }
 
 protected:
@@ -95,7 +95,7 @@ public:
     bool IsSameAs(const TDImp& other) const override { return IsSampraRef() == other.IsSampraRef() && TDRCRefnumImp::IsSameAs(other); }
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsAnyUserDefinedRefKind() const override { return true; }
 
 protected:

@@ -71,7 +71,7 @@ void TDRefnumImp::MemberCheckIn(TDImpPtr& instance) const
         TakeDAZu(instance, m_daZu->CheckIn());
 }
 
-int32_t TDRefnumImp::UnephemeralizeTD(int32_t onlyAsk)
+int32_t TDRefnumImp::UnephemeralizeTD(Bool32 onlyAsk)
 {
     const int32_t inside = m_daZu ? m_daZu->UnephemeralizeTD(true) : 0;
     if (inside && !onlyAsk)
@@ -137,7 +137,7 @@ TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgEr
 
 static bool IsUndefinedDataLog(const TDImp& td) { return td.IsDataLogRef() && !td.DefinedType(0); }
 
-uint32_t TDRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDRefnumImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     if (IsRefnumTag() && other->IsString())
         return kDiffConvert;
@@ -155,7 +155,7 @@ uint32_t TDRefnumImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
     return IsUndefinedDataLog(mine == kRefGeneric ? *other : *this) ? kDiffRefnumKind : kDiffSlight;
 }
 
-uint32_t TDRefnumImp::CmpDAZuTD(const TDRefnumImp& other, int32_t flags, bool skipTags) const
+uint32_t TDRefnumImp::CmpDAZuTD(const TDRefnumImp& other, CmpFlags flags, bool skipTags) const
 {
     if (!m_daZu || !other.m_daZu)
         return kDiffType;
@@ -231,7 +231,7 @@ MgErr TDRefnumImp::ConvertToRefnum(const TDRefnumImp& destinationTD, const void*
 }
 
 // Wide integers and addresses hold sessions.
-MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (!IsUserDefinedRef() && !IsOculRef())
         return RefuseConversion(this, &destinationTD, kPlainHex);
@@ -246,7 +246,7 @@ MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, const void* sour
     return kNoErr;
 }
 
-MgErr TDRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     const TDTypeCode to = destinationTD->GetTypeCode();
     if (IsRefnumTag() && (to == kTCString || to == kTCTag))

@@ -10,7 +10,7 @@ public:
     RefnumKind GetDAZuKind() const { return m_daZu ? m_daZu->GetKind() : kRefNone; }
     // kArgErr: of another kind than the one it has.
     virtual MgErr SetDAZu(const TDOMIdImpPtr& daZu);
-    virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const { return 0; }  // CmpTD with one of the same kind
+    virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const { return 0; }  // CmpTD with one of the same kind
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCRefnum; }
@@ -18,11 +18,11 @@ public:
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
-    int32_t UnephemeralizeTD(int32_t onlyAsk) override;
+    int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
     MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRefnum() const override { return true; }
     TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
@@ -36,9 +36,9 @@ public:
     bool IsFlatDataFixedSize() const override { return !IsRefnumTag() && !IsUDClassInst(); }
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
     // To refnums of the same kind and to integers; those of kRefGeneric go to every kind, tags also to their name.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     explicit TDRefnumImp(const TDOMIdImpPtr& daZu) : m_daZu(daZu) {}
@@ -46,11 +46,11 @@ protected:
     // To change. Others may share a checked-in OM id: it is exchanged for a copy. Null: none, or no memory for the copy.
     TDOMIdImp* OwnDAZu();
     // For kinds whose OM ids say more than the kind: what RefnumCmpTD answers, as far as the flags ask for it.
-    uint32_t CmpDAZuTD(const TDRefnumImp& other, int32_t flags, bool skipTags = false) const;
+    uint32_t CmpDAZuTD(const TDRefnumImp& other, CmpFlags flags, bool skipTags = false) const;
 
 private:
     MgErr ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const;
-    MgErr ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, int32_t flags) const;
+    MgErr ConvertToSession(const TDImp& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
 
     TDOMIdImpPtr m_daZu;
 };

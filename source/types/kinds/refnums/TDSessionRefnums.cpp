@@ -8,7 +8,7 @@
 TD_SESSION_KINDS(TD_ACCEPT, TD_ACCEPT)
 #undef TD_ACCEPT
 
-uint32_t TDIVIRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
+uint32_t TDIVIRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const
 {
     const uint32_t result = TDIORefnumImp::RefnumCmpTD(other, flags);
     if (!(result & kDiffClass))
@@ -18,7 +18,7 @@ uint32_t TDIVIRefnumImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) co
     return related ? (result & ~kDiffClass) | kDiffConvert : result;
 }
 
-int32_t TDUserDefinedRefnumImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags,
+int32_t TDUserDefinedRefnumImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                                             MgErr& err) const
 {
     const TDTypeCode from = sourceTD->GetTypeCode();

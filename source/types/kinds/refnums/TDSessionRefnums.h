@@ -28,14 +28,10 @@ public:
     explicit TDIVIRefnumImp(const TDOMIdImpPtr& daZu) : TDIORefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDIVIRefnumImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsRefnumTag() const override { return true; }
     bool IsIVIRef() const override { return true; }
 };
-
-// In the flags of CopyDataConvert: the source is a value of compiled code. Only there may a number be a session: it is an
-// address inside a driver.
-constexpr int32_t kConvertTrusted = 0x10;
 
 class TDUserDefinedRefnumImp : public TDUDRefnumImp {
 public:
@@ -45,7 +41,7 @@ public:
     }
     explicit TDUserDefinedRefnumImp(const TDOMIdImpPtr& daZu) : TDUDRefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDUserDefinedRefnumImp; }
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, int32_t flags, MgErr& err) const override;
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags, MgErr& err) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsUserDefinedRef() const override { return true; }
     bool IsFPGAInterfaceType() const override;

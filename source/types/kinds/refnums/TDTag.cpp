@@ -177,7 +177,7 @@ uint32_t TDTagBaseImp::CmpKind(const TDImp* other) const
     return m_tagType == kSampraTag && other->IsSampraRef() ? kDiffConvert : kDiffType;
 }
 
-uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, int32_t flags, uint32_t result) const
+uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, CmpFlags flags, CmpResult result) const
 {
     static constexpr uint32_t kDecided = 0x7FCE;
     const TDUserData& others = TagBase(*other).m_userData;
@@ -188,7 +188,7 @@ uint32_t TDTagBaseImp::CmpUserData(const TDImp* other, int32_t flags, uint32_t r
     return m_userData.Compare(others) ? kDiffConvert : 0;
 }
 
-uint32_t TDTagBaseImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const
+uint32_t TDTagBaseImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 {
     uint32_t result = CmpKind(other);
     if (other->IsStringBase() && GetSize() != static_cast<const TDStringBaseImp*>(other)->GetSize())

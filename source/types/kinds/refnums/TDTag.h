@@ -24,7 +24,7 @@ public:
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;  // behind what the factory has read
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsTag() const override { return true; }
     const JQContext* GetContext() const override { return m_context; }
@@ -39,7 +39,7 @@ protected:
 private:
     void CopyMembers(TDImpPtr& copy) const;
     uint32_t CmpKind(const TDImp* other) const;
-    uint32_t CmpUserData(const TDImp* other, int32_t flags, uint32_t result) const;
+    uint32_t CmpUserData(const TDImp* other, CmpFlags flags, CmpResult result) const;
 
     int32_t m_tagType;
     const JQContext* m_context = nullptr;

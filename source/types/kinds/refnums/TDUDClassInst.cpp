@@ -234,13 +234,13 @@ TDRUDClassInstDAZu TDRUDClassInstDAZu::ConstructUltBaseClass()
 
 void TDUDClassInstImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRUDClassInst, TDWUDClassInst>(this, visitor); }
 
-uint32_t TDUDClassInstImp::RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const
+uint32_t TDUDClassInstImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const
 {
     const bool isOther = GetDAZu() && other->GetDAZu() && GetDAZu() != other->GetDAZu();
     return isOther && flags & kCmpByKind && !(flags & kCmpAnyObject) ? kDiffSmaller : CmpDAZuTD(*other, flags);
 }
 
-int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const
+int32_t TDUDClassInstImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const
 {
     if (!(flags & kCmpForRefnum) || !other->IsClust())
         return 0;
@@ -265,7 +265,7 @@ int32_t TDUDClassInstImp::CompareClassData(int32_t mode, const void* datum, cons
 int32_t TDUDClassInstImp::DataSizeCore(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
 int32_t TDUDClassInstImp::DefinedType(int32_t fallback) const { return Classes().DefinedType(TDROMId(GetDAZu()), fallback); }
 
-MgErr TDUDClassInstImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDUDClassInstImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     if (keep)
         return kNoErr;
@@ -275,7 +275,7 @@ MgErr TDUDClassInstImp::InflateDefData(void* datum, int32_t keep, int32_t clear)
 
 MgErr TDUDClassInstImp::ResetToDefaultData(void* datum) const { return Classes().ResetToDefaultData(TDR(this), datum); }
 
-MgErr TDUDClassInstImp::DeflateData(void* start, void* end, int32_t dispose) const
+MgErr TDUDClassInstImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     for (auto* instance = static_cast<void**>(start); instance && instance < end; ++instance) {
         Classes().Release(instance, dispose);
@@ -285,10 +285,10 @@ MgErr TDUDClassInstImp::DeflateData(void* start, void* end, int32_t dispose) con
     return 0;
 }
 
-MgErr TDUDClassInstImp::ShrinkData(void* start, void* end, int32_t flags) const
+MgErr TDUDClassInstImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     int32_t released = 0;
-    for (auto* instance = static_cast<void**>(start); !flags && instance < end; ++instance)
+    for (auto* instance = static_cast<void**>(start); !keepElements && instance < end; ++instance)
         released += Classes().ShrinkData(TDR(this), instance);
     return released;
 }
@@ -308,7 +308,7 @@ MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, int32_t,
     return Classes().CopyData(TDR(this), source, destination, context);
 }
 
-MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return Classes().CopyDataConvert(TDR(this), TDR(destinationTD), source, destination, flags);
 }

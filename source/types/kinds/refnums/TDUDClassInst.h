@@ -92,23 +92,23 @@ public:
 
     TDImpPtr NewInstance() const override { return new TDUDClassInstImp; }
     void Accept(ITDVisitor* visitor) override;
-    int32_t CmpTDOverride(const TDImp* other, int32_t flags, uint32_t& result) const override;
-    uint32_t RefnumCmpTD(const TDRefnumImp* other, int32_t flags) const override;
+    int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
+    uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsUDClassInst() const override { return true; }
 
     int32_t VerifyData(const void*, const JQContext*) const override { return 0; }
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t DefinedType(int32_t fallback) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void* start, void* end, int32_t dispose) const override;  // without dispose they become defaults
-    MgErr ShrinkData(void* start, void* end, int32_t flags) const override;     // also takes over what its class has become
+    MgErr DeflateData(void* start, void* end, Bool32 dispose) const override;   // without dispose they become defaults
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // also takes over what its class has become
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareClassData(int32_t mode, const void* datum, const TDImp* other, TDImp** result) const override;
 };
 

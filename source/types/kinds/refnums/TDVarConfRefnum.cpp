@@ -136,7 +136,7 @@ int32_t TDVarConfRefnumImp::VerifyData(const void* datum, const JQContext*) cons
     return kVarConfBadHandle;
 }
 
-MgErr TDVarConfRefnumImp::DeflateData(void* start, void* end, int32_t dispose) const
+MgErr TDVarConfRefnumImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     int32_t released = 0;
     for (auto* block = static_cast<UHandle*>(start); block && block < end; ++block) {
@@ -151,7 +151,7 @@ MgErr TDVarConfRefnumImp::DeflateData(void* start, void* end, int32_t dispose) c
     return released;
 }
 
-MgErr TDVarConfRefnumImp::ShrinkData(void* start, void* end, int32_t flags) const { return flags ? 0 : DeflateData(start, end, true); }
+MgErr TDVarConfRefnumImp::ShrinkData(void* start, void* end, Bool32 keepElements) const { return keepElements ? 0 : DeflateData(start, end, true); }
 
 MgErr TDVarConfRefnumImp::ResetToDefaultData(void* datum) const
 {
@@ -182,7 +182,7 @@ MgErr TDVarConfRefnumImp::CopyData(const void* source, void* destination, int32_
     return DSCopyHandle(destination, *static_cast<const UHandle*>(source));
 }
 
-MgErr TDVarConfRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const
+MgErr TDVarConfRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (!destinationTD->IsVarConfRef()) {
         DBG_REPORT(kDWarn, "Unexpected dest type tcDst=" << DbgFmtHex(destinationTD->GetTypeCode(), "0x%04x")

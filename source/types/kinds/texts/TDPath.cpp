@@ -28,7 +28,7 @@ int32_t TDPathImp::VerifyData(const void* datum, const JQContext*) const
     return !path || PathDataIsSound(path) ? 0 : ReportUnsound(datum);
 }
 
-MgErr TDPathImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDPathImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -48,7 +48,7 @@ MgErr TDPathImp::ResetToDefaultData(void* datum) const
     return kNoErr;
 }
 
-MgErr TDPathImp::DeflateData(void* start, void* end, int32_t dispose) const
+MgErr TDPathImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end)
         return 0;
@@ -59,7 +59,7 @@ MgErr TDPathImp::DeflateData(void* start, void* end, int32_t dispose) const
     return 0;
 }
 
-MgErr TDPathImp::ShrinkData(void* start, void*, int32_t flags) const { return flags ? 0 : PathDataShrink(PathOf(start)); }
+MgErr TDPathImp::ShrinkData(void* start, void*, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
 
 MgErr TDPathImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {

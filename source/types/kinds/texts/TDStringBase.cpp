@@ -78,7 +78,7 @@ uint32_t TDStringBaseImp::CmpOwnKind(const TDImp* other) const
     return m_size == StringBase(*other).m_size ? 0u : kDiffSizes;
 }
 
-uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, int32_t flags) const
+uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, CmpFlags flags) const
 {
     const bool anySize = flags & kCmpAnySizes;
     uint32_t result = 0;
@@ -120,7 +120,7 @@ int32_t TDStringBaseImp::VerifyData(const void* datum, const JQContext*) const
     return isSound ? 0 : ReportUnsound(datum);
 }
 
-MgErr TDStringBaseImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDStringBaseImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
@@ -137,7 +137,7 @@ MgErr TDStringBaseImp::InflateDefData(void* datum, int32_t keep, int32_t clear) 
     return kNoErr;
 }
 
-MgErr TDStringBaseImp::DeflateData(void* start, void* end, int32_t dispose) const
+MgErr TDStringBaseImp::DeflateData(void* start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end || !TextOf(start))
         return 0;
@@ -155,9 +155,9 @@ MgErr TDStringBaseImp::DeflateData(void* start, void* end, int32_t dispose) cons
     return size - kLStrHeader;
 }
 
-MgErr TDStringBaseImp::ShrinkData(void* start, void* end, int32_t flags) const
+MgErr TDStringBaseImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
-    if (flags || m_size != kVariableSize || !TextOf(start) || DSGetHandleSize(TextOf(start)) <= kLStrHeader)
+    if (keepElements || m_size != kVariableSize || !TextOf(start) || DSGetHandleSize(TextOf(start)) <= kLStrHeader)
         return 0;
     return DeflateData(start, end, true);
 }

@@ -32,7 +32,7 @@ const TDR& GetSubStringRecTD()
 }
 
 void TDSubStringImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRSubString, TDWSubString>(this, visitor); }
-uint32_t TDSubStringImp::CmpTD(const TDImp* other, int32_t flags, uint32_t) const { return CmpTextTD(other, flags); }
+uint32_t TDSubStringImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const { return CmpTextTD(other, flags); }
 
 // Between strings and views of them
 
@@ -67,7 +67,7 @@ int32_t TDSubStringImp::DataSizeCore(ITargetPlatformAlignment* target) const
 
 int32_t TDSubStringImp::GetAlignment(ITargetPlatformAlignment* target) const { return target ? target->GetPtrSize() : 4; }
 
-MgErr TDSubStringImp::InflateDefData(void* datum, int32_t keep, int32_t clear) const
+MgErr TDSubStringImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
 {
     return TDImp::InflateDefData(datum, keep, clear);
 }

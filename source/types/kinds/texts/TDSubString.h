@@ -14,7 +14,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCSubString; }
     TDImpPtr NewInstance() const override { return new TDSubStringImp; }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t CmpTD(const TDImp* other, int32_t flags, uint32_t resultSoFar) const override;
+    uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsString() const override { return true; }
     bool IsSubStringOnly() const override { return true; }
     bool IsSubType() const override { return true; }
@@ -22,15 +22,15 @@ public:
     int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
     int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
-    MgErr InflateDefData(void* datum, int32_t keep, int32_t clear) const override;
+    MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(void* datum) const override;
-    MgErr DeflateData(void*, void*, int32_t) const override { return 0; }
-    MgErr ShrinkData(void*, void*, int32_t) const override { return 0; }
+    MgErr DeflateData(void*, void*, Bool32 dispose) const override { return 0; }
+    MgErr ShrinkData(void*, void*, Bool32 keepElements) const override { return 0; }
     int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const override;
     void ReadDatum(JQDataReader* reader, void* datum) const override;  // kArgErr: data are read as strings
     void WriteDatum(JQDataWriter* writer, const void* datum) const override;
-    MgErr CopyData(const void* source, void* destination, int32_t flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     MgErr StoreView(SString view, void* datum) const;  // cut to what this type allows
 };
