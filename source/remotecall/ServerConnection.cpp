@@ -104,12 +104,7 @@ constexpr ServerConnection::RefKindProps ServerConnection::kRefKindProps[kRefKin
 
 MgErr ServerConnection::Add(RefKind kind, uint32_t ref)
 {
-    std::vector<uint32_t>& refs = m_refs[kind];
-    return CodeOf([&] {
-        if (!std::ranges::count(refs, ref))
-            refs.push_back(ref);
-        return kNoErr;
-    });
+    return CodeOf([&] { m_refs[kind].Add(ref); });
 }
 
 ServerConnection::RefKind ServerConnection::KindOf(int32_t classId)
@@ -126,7 +121,7 @@ ServerConnection::RefKind ServerConnection::KindOf(int32_t classId)
 
 bool ServerConnection::Holds(RefKind kind, uint32_t ref) const
 {
-    return std::ranges::count(m_refs[kind], ref) || (kind == kAppRefs && ref == GetAppRefnum());
+    return m_refs[kind].Has(ref) || (kind == kAppRefs && ref == GetAppRefnum());
 }
 
 bool ServerConnection::HoldsAny(int32_t classId, uint32_t ref) const
@@ -173,9 +168,8 @@ const JQContext* ServerConnection::ContextOf(RefKind kind, uint32_t ref)
 void ServerConnection::GiveUp(const JQContext* application)
 {
     for (int32_t kind = 0; kind < kRefKinds; kind++) {
-        std::vector<uint32_t>& refs = m_refs[kind];
-        const auto kept = std::ranges::partition(refs, [=](uint32_t ref) { return ApplicationOf(ContextOf(RefKind(kind), ref)) != application; });
-        for (size_t left = kept.size(); left; left--)
+        const auto leadsThere = [=](uint32_t ref) { return ApplicationOf(ContextOf(RefKind(kind), ref)) == application; };
+        for (size_t left = m_refs[kind].MoveToEnd(leadsThere); left; left--)
             ReleaseLast(RefKind(kind));
     }
 }
@@ -198,7 +192,7 @@ void AskWhetherAppAdmits(const JQContext* application, uint32_t ip, std::functio
 
 void ServerConnection::GiveBack(RefKind kind, uint32_t ref)
 {
-    std::erase(m_refs[kind], ref);
+    (void)m_refs[kind].Remove(ref);
     ReleaseRef(kind, ref);
 }
 
@@ -207,7 +201,7 @@ void ServerConnection::ReleaseRef(RefKind kind, uint32_t ref) { kRefKindProps[ki
 void ServerConnection::Release(RefKind kind)
 {
     const RefKindProps& props = kRefKindProps[kind];
-    if (std::erase(m_refs[kind], Header().uniqueID))
+    if (m_refs[kind].Remove(Header().uniqueID))
         props.release(Header().uniqueID);
     else
         DBG_REPORT(kDPrintf, props.missing[0] << Header().uniqueID << props.missing[1]);
@@ -221,8 +215,7 @@ static bool EndsWithItsRun(uint32_t kqRef)
 
 void ServerConnection::ReleaseLast(RefKind kind)
 {
-    const uint32_t ref = m_refs[kind].back();
-    m_refs[kind].pop_back();
+    const uint32_t ref = m_refs[kind].TakeLast();
     if (IsVerboseServerLog())
         DBG_REPORT(kDPrintf, "ServerConnection::CloseSelf: releasing leftover server " << kRefKindProps[kind].name << " " << ref);
     if (kind != kKQRefs || !EndsWithItsRun(ref))
@@ -235,7 +228,7 @@ void ServerConnection::CloseSelf(MgErr)
     if (IsVerboseServerLog())
         PrintConnection(this, kImportant, "ServerConnection::CloseSelf: connInfo");
     for (int32_t kind = 0; kind < kRefKinds; kind++)
-        while (!m_refs[kind].empty())
+        while (m_refs[kind].Count())
             ReleaseLast(RefKind(kind));
 }
 
@@ -407,11 +400,13 @@ void ServerConnection::DBPrint(const char* title, LogLevel level) const
 {
     ConnInfo::DBPrint(title, level);
     DBG_REPORT(kDPrintf, "...(ServerConnection continued)\n\t\tm_kqRefList=" << static_cast<const void*>(&m_refs[kKQRefs]) << " ("
-                             << int32_t(m_refs[kKQRefs].size()) << " elts); m_jqObjRefList=" << static_cast<const void*>(&m_refs[kObjRefs])
-                             << " (" << int32_t(m_refs[kObjRefs].size()) << " elts)");
+                             << int32_t(m_refs[kKQRefs].Count()) << " elts); m_jqObjRefList=" << static_cast<const void*>(&m_refs[kObjRefs])
+                             << " (" << int32_t(m_refs[kObjRefs].Count()) << " elts)");
     if (level != kVerbose)
         return;
-    for (const RefKind kind : {kKQRefs, kObjRefs})
-        for (size_t i = 0; i < m_refs[kind].size(); i++)
-            DBG_REPORT(kDPrintf, "\t\tsrvr" << (kind == kKQRefs ? "KQ" : "Obj") << "Ref[" << DbgFmtNum(int32_t(i), "%02d") << "]= " << m_refs[kind][i]);
+    for (const RefKind kind : {kKQRefs, kObjRefs}) {
+        int32_t place = 0;
+        for (const uint32_t ref : m_refs[kind])
+            DBG_REPORT(kDPrintf, "\t\tsrvr" << (kind == kKQRefs ? "KQ" : "Obj") << "Ref[" << DbgFmtNum(place++, "%02d") << "]= " << ref);
+    }
 }

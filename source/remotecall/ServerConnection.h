@@ -1,6 +1,7 @@
 // The connection of one client, with all that this engine has handed out to him. Main loop.
 #pragma once
 #include "remotecall/ConnInfo.h"
+#include "remotecall/HeldRefs.h"
 #include "remotecall/SentTypes.h"
 #include <array>
 #include <functional>
@@ -61,7 +62,7 @@ private:
     void ReleaseLast(RefKind kind);
 
     JQContext* const m_context;
-    std::array<std::vector<uint32_t>, kRefKinds> m_refs;
+    std::array<HeldRefs, kRefKinds> m_refs;
     std::string m_credentials;
 };
 

@@ -1,0 +1,57 @@
+// Numbers of references that somebody holds, each once, in the order in which he got them. He may have thousands: none is searched for.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <list>
+#include <unordered_map>
+
+class HeldRefs {
+public:
+    size_t Count() const { return m_places.size(); }
+    bool Has(uint32_t ref) const { return m_places.contains(ref); }
+    auto begin() const { return m_refs.begin(); }
+    auto end() const { return m_refs.end(); }
+
+    void Add(uint32_t ref)  // std::bad_alloc: it isn't here
+    {
+        const auto [place, isNew] = m_places.try_emplace(ref);
+        if (!isNew)
+            return;
+        try {
+            place->second = m_refs.insert(m_refs.end(), ref);
+        } catch (...) {
+            m_places.erase(place);
+            throw;
+        }
+    }
+    bool Remove(uint32_t ref)  // whether it was here
+    {
+        const auto place = m_places.find(ref);
+        if (place == m_places.end())
+            return false;
+        m_refs.erase(place->second);
+        m_places.erase(place);
+        return true;
+    }
+    uint32_t TakeLast()
+    {
+        const uint32_t ref = m_refs.back();
+        Remove(ref);
+        return ref;
+    }
+    // Those for which it is true become the last. Their number
+    template <class Test> size_t MoveToEnd(Test test)
+    {
+        std::list<uint32_t> moved;
+        for (auto next = m_refs.begin(); next != m_refs.end();)
+            if (const auto ref = next++; test(*ref))
+                moved.splice(moved.end(), m_refs, ref);
+        const size_t count = moved.size();
+        m_refs.splice(m_refs.end(), moved);
+        return count;
+    }
+
+private:
+    std::list<uint32_t> m_refs;
+    std::unordered_map<uint32_t, std::list<uint32_t>::iterator> m_places;
+};
