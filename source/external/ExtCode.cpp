@@ -59,7 +59,7 @@ static MgErr Load(const char* name, ExtLib_t** library)
     return *library ? kNoErr : kNotFoundErr;
 }
 
-MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorText, int32_t)
+MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorText, bool)
 {
     if (errorText)
         *errorText = nullptr;

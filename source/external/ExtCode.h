@@ -17,7 +17,7 @@ void SetMayUnloadProc(MayUnloadProc proc);
 // The engine's own name gives the engine (kNotSupportedErr: it is not known); any other is a file name, with its folder
 // or without. kNotFoundErr: it cannot be loaded. *library is null after a failure. errorText, which may be null,
 // receives a text for the user: on this target there is never one, and nobody is asked.
-[[nodiscard]] MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorText = nullptr, bool mayAsk = 0);
+[[nodiscard]] MgErr LoadExternalLib(const char* name, ExtLib_t** library, LStrHandle* errorText = nullptr, bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLib(ConstPath path, ExtLib_t** library, LStrHandle* errorText = nullptr, bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library);  // a bare name; kArgErr
 void UnloadExternalLib(ExtLib_t* library);  // null and the engine are ignored
