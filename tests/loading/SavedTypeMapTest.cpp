@@ -38,7 +38,7 @@ TEST_F(SavedTypeMap, LaysOutTheSmallestUnit)
     ASSERT_EQ(map.GetSize(), std::size(offsets));
     for (uint32_t i = 0; i < map.GetSize(); i++)
         EXPECT_EQ(map.GetDSOffset(i), offsets[i]) << i;
-    EXPECT_EQ(map.GetDSSize(), 1088);
+    EXPECT_EQ(map.GetDSSize(), 1092);
     EXPECT_EQ(map.GetTME(4).GetFlags(), uint32_t(kTMEOperateData));
     EXPECT_EQ(map.GetFlags(), 0u);
 }
