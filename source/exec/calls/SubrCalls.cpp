@@ -44,14 +44,21 @@ static AcquireResult CopyInputs(DSHeader* header, QElement* caller)
     return outermost ? kCallerMayNot : kCallerWaits;
 }
 
-static DSHeader* TakeSubroutine(DSHeader* header, QElement* caller, bool copyInputs)
+// Who only works on its values has it, too, and the lock with it: see OwnValues. That is no reason to sleep, nor to do without the call.
+static bool TryTake(DSHeader* header)
 {
     if (!AtomicExchangeSet(header->entry.busy))
+        return true;
+    const ThMutexHolder noVisitor(header->entry.rights);
+    return !AtomicExchangeSet(header->entry.busy);
+}
+
+static DSHeader* TakeSubroutine(DSHeader* header, QElement* caller, bool copyInputs)
+{
+    if (TryTake(header))
         return EnterSubroutine(header, caller);
-    if (copyInputs && CallOf(caller)) {
-        { const ThMutexHolder visitor(header->entry.rights); }  // perhaps somebody only works on its values: see OwnValues
-        return AtomicExchangeSet(header->entry.busy) ? Answer(CopyInputs(header, caller)) : EnterSubroutine(header, caller);
-    }
+    if (copyInputs && CallOf(caller))
+        return Answer(CopyInputs(header, caller));
     caller->waitedDataSpace = header;
     caller->state = kQESubroutineBusy;
     return Answer(kCalleeBusy);

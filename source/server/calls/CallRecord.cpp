@@ -1,7 +1,7 @@
 #include "server/calls/CallRecord.h"
-#include "core/threads/ThMutex.h"
 #include "exec/dataspace/DataSpace.h"
 #include "exec/outside/KQEntryPoint.h"
+#include "exec/panel/OwnValues.h"
 #include "units/Gexon.h"
 
 constexpr uint32_t kNotPassed = 0x80000000;
@@ -26,7 +26,7 @@ MgErr CallRecord::TakeUnitsValue(uint32_t terminal)
     void* const place = Params()[terminal].value;
     if (!value || !place)
         return kNoErr;
-    const ThMutexHolder lock(called->Header()->entry.rights);  // so nobody sets it: see OwnValues
+    const OwnValues visit(called->Header());  // nobody sets it meanwhile, and what became a default during another call is there
     return m_pane.GetEltTD(terminal).CopyData(value, place, m_header->unit->GetContext(), 0);
 }
 

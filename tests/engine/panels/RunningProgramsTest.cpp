@@ -1,5 +1,7 @@
 // Somebody at the panel of a running program changes what is shown, and the program has its own values.
 #include "engine/support/PanelClients.h"
+#include "exec/calls/Turnstile.h"
+#include "server/calls/CallRecord.h"
 #include "support/Texts.h"
 
 namespace {
@@ -57,4 +59,28 @@ TEST_F(RunningPrograms, KeepWhatTheyHaveWrittenWhateverBecomesADefault)
     Use(kShow);
     EXPECT_EQ(Word(), "written");
     EXPECT_EQ(Get(m_unit, kLevel), 5);
+}
+
+// As long as somebody may call the unit, it is reserved: the end of that would be late.
+TEST_F(RunningPrograms, GiveTheNextCallWhatBecameADefaultDuringTheLast)
+{
+    enum { kLeft, kRight };
+    Place("sum.kq");
+    const PathRef path("/c/sum.kq", PathRef::kStringUnix);
+    uint32_t ref = 0;
+    ASSERT_EQ(KQRefGetByPath(GetMyComputerJQContext()->GetImportedHandle(), &path, {}, &ref), kNoErr);
+    ASSERT_EQ(KQRefSetRefReservation(ref, kKQRefReserved), kNoErr);
+    Gexon* const unit = TargetKQ(ref);
+    DataSpace* const data = unit->m_execution.dataBlock;
+    QElement caller{};
+    ASSERT_TRUE(Turnstile(data->Header()).TryEnter(&caller));
+    RunningEngine::Set(unit, kRight, 7);
+    EXPECT_EQ(CodeSetAllDfltsMsg(data, true), kNoErr);
+    EXPECT_TRUE(Turnstile(data->Header()).TryLeave(&caller));
+
+    DSHeader* record = nullptr;
+    ASSERT_EQ(KQRefGetKQParamTable(ref, nullptr, &record, false), kNoErr);
+    EXPECT_EQ(CallRecord(record, unit->GetCPTM()).TakeUnitsInputs(), kNoErr);
+    EXPECT_EQ(*static_cast<int32_t*>(record->paramTable->Params()[kRight].value), 7);
+    EXPECT_EQ(KQRefRelease(ref), kNoErr);
 }

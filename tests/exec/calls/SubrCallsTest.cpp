@@ -1,8 +1,11 @@
 #include "components/IJQMain.h"
 #include "exec/calls/SubKQCalls.h"
 #include "exec/calls/SubrCalls.h"
+#include "exec/panel/OwnValues.h"
 #include "support/RunningExec.h"
 #include "support/TestKQ.h"
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -53,6 +56,24 @@ TEST_F(Subroutine, ABusyOneTakesInputsWhereTheCallAsksForIt)
     EXPECT_EQ(SubrKQEntrance(&other, &m_header->entry), kSubrEntered);
     EXPECT_EQ(other.state, kQEIdle);
     EXPECT_EQ(SubrKQExit(&m_header->entry), &other);
+}
+
+// He would sleep, or do without the call.
+TEST_F(Subroutine, ACallerWaitsForWhoOnlyWorksOnItsValues)
+{
+    constexpr int kRounds = 2000;
+    std::atomic<bool> ends = false;
+    std::thread visitor([&] {
+        while (!ends)
+            const OwnValues own(m_header);
+    });
+    for (int i = 0; i < kRounds; i++) {
+        m_call.flags = i % 2 ? 0x04000000 : 0;
+        ASSERT_EQ(SubrKQEntrance(&m_caller, &m_header->entry), kSubrEntered) << i;
+        EXPECT_EQ(SubrKQExit(&m_header->entry), &m_caller);
+    }
+    ends = true;
+    visitor.join();
 }
 
 // Who still counted as waiting would sleep at each of its yield points.
