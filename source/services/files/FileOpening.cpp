@@ -100,7 +100,7 @@ MgErr FPOpenFilePrim(ConstPath path, FileOperation operation, int32_t access, ui
     if (access > 7)
         return kArgErr;
     OpenedFile opened;
-    MgErr err = OpenFileByOperation(path, operation, FileOpenMode(access), kFMDenyNone, TDR(), &opened);
+    MgErr err = OpenFileByOperation(path, FileOperation(uint16_t(operation)), FileOpenMode(access), kFMDenyNone, TDR(), &opened);
     if (!err)
         err = GiveRefnum(path, FileOpenMode(access), {}, &opened);
     if (err || !opened.refnum)
@@ -127,8 +127,9 @@ static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, const DSHeader*
 MgErr RTFPOpen(ConstPath path, FileOperation operation, FileOpenMode access, FileDenyMode deny, const DSTM* map, int32_t typeIndex, uint32_t* refnum,
                Bool32 convert, const DSHeader* dataSpace)
 {
-    access = access;
-    deny = deny;
+    operation = FileOperation(uint16_t(operation));
+    access = FileOpenMode(uint16_t(access));
+    deny = FileDenyMode(uint16_t(deny));
     if (!refnum)
         return kArgErr;
     if (convert)
@@ -200,7 +201,7 @@ static MgErr Reopen(const UsedFile& old, int64_t position, FileDenyMode deny, Fi
 
 MgErr FPDenyAccess(uint32_t refnum, FileDenyMode deny)
 {
-    deny = deny;
+    deny = FileDenyMode(uint16_t(deny));
     if (deny > kFMDenyNone)
         return kArgErr;
     const UsedFile old(refnum);

@@ -48,7 +48,7 @@ static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, i
 
 MgErr FPSeek(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, const int64_t* offset, int64_t* position, Bool32 report)
 {
-    mode = mode;
+    mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
     if (!file || !IsMode(mode) || (!position && !offset))
         return kArgErr;
@@ -81,7 +81,7 @@ static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)
 
 MgErr FPEOF(uint32_t refnum, const DSTM* map, int32_t typeIndex, FilePositionMode mode, Bool32 set, int32_t* size32, int64_t* size64)
 {
-    mode = mode;
+    mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
     const bool isDatalog = TypeAt(map, typeIndex).IsDataLogFileRefType();
     MgErr err = file && IsMode(mode) ? kNoErr : kArgErr;

@@ -128,6 +128,21 @@ TEST_F(FlatStringTest, RefusesTextsThatAreTooShort)
     }
 }
 
+// Programs write into such arrays without asking whether they are there.
+TEST_F(FlatStringTest, LeavesArraysOfFixedSizesTheirRoom)
+{
+    TDWArray three(1, GetuB());
+    ASSERT_EQ(three.SetDimSize(0, FixedSize(3)), kNoErr);
+    const TDR array = three.CheckIn(), record = TDRCluster(TDWCluster(nullptr) << GetStringTD() << array);
+    LText cutOff(BytesOf("00000003" "01"));
+    for (const TDR& type : {array, record}) {
+        TestDatum datum(type), copy(type);
+        EXPECT_EQ(UnFlattenFromLStr(cutOff.h, type, datum.Data(), nullptr, kThisVersion, 1, GetNonSwappingEndianizer()), kFlattenedDataErr);
+        EXPECT_EQ(type.CopyData(datum.Data(), copy.Data(), nullptr, 0), kNoErr);
+        EXPECT_EQ(datum.Digits(), TestDatum(type).Digits());
+    }
+}
+
 TEST_F(FlatStringTest, CountsTextsWithoutSizesByAnEmptyOne)
 {
     TestDatum texts(Type(kTexts));

@@ -1,4 +1,5 @@
 #include "files/manager/SystemDirs.h"
+#include "services/files/FilePositions.h"
 #include "services/files/FilesFixture.h"
 #include "support/LeakCheck.h"
 #include <thread>
@@ -39,6 +40,28 @@ TEST_F(FileOpeningTest, RefusesWhatNamesNoFile)
     EXPECT_EQ(refnum, 0u);
     EXPECT_FALSE(file.Exists());
     EXPECT_EQ(RTFPOpen(&file, kCreateFile, kFMReadWrite, FileDenyMode(3), nullptr, 0, &refnum, 0, nullptr), kArgErr);
+}
+
+// Programs give them as 16 bits; what else their register holds says nothing.
+TEST_F(FileOpeningTest, TakesTheLowHalfOfItsNumbers)
+{
+    constexpr int32_t kRest = 0x10000;
+    const PathRef file = At("file");
+    uint32_t refnum;
+    EXPECT_EQ(FPOpenFilePrim(&file, FileOperation(kRest | kCreateFile), kRest, nullptr, 0), kNoErr);
+    EXPECT_TRUE(file.Exists());
+    const auto open = [&](int32_t access, int32_t deny) {
+        return RTFPOpen(&file, FileOperation(kRest | kOpenFile), FileOpenMode(access), FileDenyMode(deny), nullptr, 0, &refnum, 0, nullptr);
+    };
+    EXPECT_EQ(open(-1, kFMDenyNone), kArgErr);
+    EXPECT_EQ(open(kFMReadWrite, -1), kArgErr);
+    ASSERT_EQ(open(kRest | kFMReadWrite, kRest | kFMDenyNone), kNoErr);
+    EXPECT_EQ(FPDenyAccess(refnum, FileDenyMode(-1)), kArgErr);
+    EXPECT_EQ(FPDenyAccess(refnum, FileDenyMode(kRest | kFMDenyAll)), kNoErr);
+    int64_t size = 3;
+    EXPECT_EQ(FPEOF(refnum, nullptr, -1, FilePositionMode(kRest | kPositionFromStart), 1, nullptr, &size), kNoErr);
+    EXPECT_EQ(FPSeek(refnum, nullptr, -1, FilePositionMode(kRest | kPositionFromEnd), &size, nullptr, 0), kEndOfFileErr);
+    EXPECT_EQ(FPClose(refnum), kNoErr);
 }
 
 TEST_F(FileOpeningTest, ClosedRefnumsAreKnownAsSuch)

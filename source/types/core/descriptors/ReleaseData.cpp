@@ -7,7 +7,8 @@ void EmptyDatum(const TDR& type, void* datum)
     if (!type || !datum)
         return;
     ReleaseDatum(type, datum);
-    if (HoldsClasses(*type.GetTDImpPtr()))
+    const TDImp& td = *type.GetTDImpPtr();
+    if (HoldsClasses(td) || HoldsBoundedData(td))  // programs use objects, and write into arrays of fixed sizes, without asking
         (void)type.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
 }
 

@@ -5,7 +5,7 @@
 
 inline void ReleaseDatum(const TDR& type, void* datum) { (void)type.DeflateDatum(datum, true); }
 
-// For a datum that a program goes on with: its handles are released, and objects are their class's default.
+// For a datum that a program goes on with: released, but for the defaults that it relies on, of objects and of bounded and fixed sizes.
 void EmptyDatum(const TDR& type, void* datum);
 
 // Of data of that size, one after the other, the first that isn't all zero, or their end. The others hold nothing, and there may be
