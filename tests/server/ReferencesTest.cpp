@@ -243,6 +243,20 @@ TEST_F(References, ForgetTheDataSpaceThatGoes)
     EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
 }
 
+// Its data space went first, and with it whoever could be told.
+TEST_F(References, AUnitGoesThoughACallNeverEnds)
+{
+    FakeApp app(m_context);
+    const std::unique_ptr<Gexon> unit(
+        CreateKQOfKind(kStandardKQ, LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName("Unit"), m_context, nullptr), nullptr));
+    KQRef* ref = nullptr;
+    ASSERT_EQ(NewKQRefObj(unit.get(), app.ref, kKqroPlain, kKQRefPlain, &ref), kNoErr);
+    EXPECT_TRUE(ref->gate->AddCall());
+    EXPECT_EQ(DisposeKQRefList(unit.get()), 0);
+    EXPECT_EQ(ref->targetKQ, nullptr);
+    EXPECT_FALSE(DeleteKQRefObj(ref)) << "the unit has forgotten it, too";
+}
+
 TEST_F(References, AreNotMarkedAsRunningWhenTheirUnitCannotRun)
 {
     FakeApp app(m_context);

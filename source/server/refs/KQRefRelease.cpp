@@ -98,14 +98,16 @@ MgErr KQRefDestroyMessage(uint32_t ref)
 }
 
 // The reference may have to wait for its release, and must not look for the unit then. Who has called it just before it was marked is told
-// first, as the others were: it stays known until he has left.
+// first, as the others were: it stays known until he has left. Without a data space nobody can be told, nor waited for.
 static void ForgetUnit(uint32_t ref)
 {
     const ThMutexHolder holder(gKQRefMutex);
     KQRef* record = nullptr;
-    if (gKQRefJar.GetCookieInfo(ref, &record) || record->gate->Calls())
+    if (gKQRefJar.GetCookieInfo(ref, &record))
         return;
     const PausedCalls calls(*record);
+    if (record->gate->Calls() && KQRefEffectiveDS(record, true))
+        return;
     record->targetKQ = nullptr;
     record->targetDS = record->dataSpaceOverride = nullptr;
 }
