@@ -23,15 +23,15 @@ static constexpr KQFactory::Factory kFactories[kKQKinds] = {
     Make<PxCallerKQ>, Make<PxCalleeKQ>, Make<SubSystemKQ>, Refuse, Make<FacadeKQ>, nullptr, Make<StatechartKQ>, Make<LadderKQ>,
 };
 
-KQFactory::Factory KQFactory::GetFactory(uint32_t kind)
+KQFactory::Factory KQFactory::GetFactory(KQTypes kind)
 {
-    if (kind < kKQKinds)
+    if (uint32_t(kind) < kKQKinds)
         return kFactories[kind];
-    DBG_REPORT(kDWarn, "Attempting to GetFactory of " << kind << " with KQFactory, however it is not a valid KQType");
+    DBG_REPORT(kDWarn, "Attempting to GetFactory of " << int32_t(kind) << " with KQFactory, however it is not a valid KQType");
     return nullptr;
 }
 
-Gexon* KQFactory::CreateInstance(uint32_t kind, const LinkIdentity& identity, MgErr* err)
+Gexon* KQFactory::CreateInstance(KQTypes kind, const LinkIdentity& identity, MgErr* err)
 {
     const Factory make = GetFactory(kind);
     return make ? make(identity, err) : nullptr;

@@ -6,11 +6,11 @@ namespace KQFactory {
 // Null after an error, which goes to *err unless err is null. Never throws.
 using Factory = Gexon* (*)(const LinkIdentity& identity, MgErr* err);
 // Null: there are no such units. A number that is no kind is reported.
-Factory GetFactory(uint32_t kind);
+Factory GetFactory(KQTypes kind);
 // Null, and no error, for a kind without factory; kKQKindErr for one that is refused.
-Gexon* CreateInstance(uint32_t kind, const LinkIdentity& identity, MgErr* err);
+Gexon* CreateInstance(KQTypes kind, const LinkIdentity& identity, MgErr* err);
 }
-inline Gexon* CreateKQOfKind(uint32_t kind, const LinkIdentity& identity, MgErr* err)
+inline Gexon* CreateKQOfKind(KQTypes kind, const LinkIdentity& identity, MgErr* err)
 {
     return KQFactory::CreateInstance(kind, identity, err);
 }

@@ -5,7 +5,7 @@ class KQFactoryTest : public UnitsTest {};
 TEST_F(KQFactoryTest, MakesEachKind)
 {
     struct KindCase {
-        uint32_t kind;
+        KQTypes kind;
         int32_t diagType = 27;
         bool standard = false, control = false, facade = false, statechart = false, ladder = false;
     };
@@ -37,7 +37,7 @@ TEST_F(KQFactoryTest, RefusesOtherKinds)
 {
     for (uint32_t kind : {0, 3, 5, 7, 13}) {
         MgErr err = 77;
-        EXPECT_EQ(CreateKQOfKind(kind, Named({"Unit"}), &err), nullptr) << kind;
+        EXPECT_EQ(CreateKQOfKind(KQTypes(kind), Named({"Unit"}), &err), nullptr) << kind;
         EXPECT_EQ(err, 77) << kind;
     }
     MgErr err = kNoErr;
@@ -46,7 +46,7 @@ TEST_F(KQFactoryTest, RefusesOtherKinds)
     EXPECT_EQ(CreateKQOfKind(kPolyKQ, Named({"Unit"}), nullptr), nullptr);
     EXPECT_EQ(m_lines.Take(), std::vector<DebugLine>());
 
-    EXPECT_EQ(CreateKQOfKind(16, Named({"Unit"}), nullptr), nullptr);
+    EXPECT_EQ(CreateKQOfKind(KQTypes(16), Named({"Unit"}), nullptr), nullptr);
     EXPECT_EQ(m_lines.Take(), (std::vector<DebugLine>{
         {kDWarn, "Attempting to GetFactory of 16 with KQFactory, however it is not a valid KQType"}}));
 }
