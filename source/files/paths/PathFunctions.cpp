@@ -17,7 +17,7 @@ Path FNotAPath(Path p) { return StorePath(p, PathRef()); }
 Path FMakePath(Path p, PathCode type, ...)
 {
     PathRef::PathType kind;
-    if (PathKindFromCode(type, &kind) || (p && !FIsAPathOrNotAPath(p)))
+    if (PathKindFromCode(PathCode(uint16_t(type)), &kind) || (p && !FIsAPathOrNotAPath(p)))
         return nullptr;
     PathRef made(kind);
     va_list names;

@@ -80,11 +80,11 @@ MgErr FPPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names)
 
 void FArrToPath(LStrArrayHandle names, bool relative, Path path)
 {
-    PathRef made(relative > 0 ? PathRef::kRelative : PathRef::kAbsolute);
+    PathRef made(relative ? PathRef::kRelative : PathRef::kAbsolute);
     for (int32_t i = 0; names && i < (*names)->count; i++) {
         const LStrHandle text = (*names)->elements[i];
         const std::string_view name(reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text)));
-        const bool isFirst = relative <= 0 && !made.Depth();
+        const bool isFirst = !relative && !made.Depth();
         if (isFirst && (name.empty() || name == ".."))
             OrThrow(kArgErr);
         if (isFirst)
@@ -94,9 +94,9 @@ void FArrToPath(LStrArrayHandle names, bool relative, Path path)
     *path = made;
 }
 
-MgErr FPArrToPath(LStrArrayHandle names, Bool32 relative, Path path)
+MgErr FPArrToPath(LStrArrayHandle names, int32_t relative, Path path)
 {
-    return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative, path); }), path) : kArgErr;
+    return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative > 0, path); }), path) : kArgErr;
 }
 
 MgErr FPPathType(ConstPath path, PathCode* type)

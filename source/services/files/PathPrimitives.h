@@ -12,7 +12,7 @@ MgErr FPStripPath(ConstPath path, Path parent, LStrHandle* name);  // each outpu
 void FPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names);  // each output may be null
 void FArrToPath(LStrArrayHandle names, bool relative, Path path);
 MgErr FPPathToArr(ConstPath path, uint8_t* relative, LStrArrayHandle* names);
-MgErr FPArrToPath(LStrArrayHandle names, Bool32 relative, Path path);   // kArgErr: it leads above the root
+MgErr FPArrToPath(LStrArrayHandle names, int32_t relative, Path path);  // relative: above 0. kArgErr: it leads above the root
 MgErr FPPathType(ConstPath path, PathCode* type);                       // as FGetPathType; a path to another computer is an absolute one
 
 MgErr FPKQLib(Path path);

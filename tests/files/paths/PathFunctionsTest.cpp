@@ -27,7 +27,7 @@ TEST(PathFunctions, MakePaths)
     EXPECT_EQ(FMakePath(nullptr, kNotAPathCode, kNameA, nullptr), nullptr);
     FDestroyPath(&made);
     EXPECT_EQ(made, nullptr);
-    made = FMakePath(nullptr, kNotAPathCode, nullptr);
+    made = FMakePath(nullptr, PathCode(0x10000 | kNotAPathCode), nullptr);  // outside code may give it as a short word
     EXPECT_EQ(Shown(made), "(none)");
     FDestroyPath(&made);
 }

@@ -37,6 +37,7 @@ TEST_F(PathPrimitivesTest, NamesBecomePathsAndBack)
         {{"a", "", "b"}, 0, kNoErr, "/b"},         {{"", "x"}, 1, kNoErr, "../x"},       {{"", "x"}, 0, kArgErr, "none"},
         {{"a", "", "", "x"}, 1, kNoErr, "../x"},   {{"a", "", "", "x"}, 0, kArgErr, "none"}, {{"", "", "x"}, 1, kNoErr, "../../x"},
         {{"\\\\host\\share", "x"}, 0, kNoErr, "network: x"}, {{}, 0, kNoErr, "/"},
+        {{"a", "b"}, -1, kNoErr, "/a/b"},
     };
     for (const ArrayCase& c : cases) {
         LStrArrayHandle names = nullptr;
@@ -49,7 +50,7 @@ TEST_F(PathPrimitivesTest, NamesBecomePathsAndBack)
         uint8_t relative = 7;
         EXPECT_EQ(FPPathToArr(&path, &relative, &names), c.err ? kMemErr : kNoErr);
         EXPECT_EQ(names ? (*names)->count : 0, c.err ? 0 : path.Depth());
-        EXPECT_EQ(relative, c.err ? 7 : c.relative);
+        EXPECT_EQ(relative, c.err ? 7 : c.relative > 0);
         PathRef again;
         if (!c.err) {
             EXPECT_EQ(FPArrToPath(names, relative, &again), kNoErr);
