@@ -122,21 +122,21 @@ int32_t TagList::CountRecordsInCategory(TagDisplayFilter mask, int32_t* first, i
 
 // -- Those that fit a request
 
-int32_t TagList::Filter_UpdateNeeded(const CompatibilityTagInfo& info, TagDisplayFilter includeAll) const
+int32_t TagList::Filter_UpdateNeeded(const CompatibilityTagInfo& info, bool includeAll) const
 {
     const TagDisplayFilter filter = TagDisplayFilter(info.displayFilter);
     return info.tagType != m_lastInfo.tagType || filter != m_lastInfo.displayFilter ||
            (filter & kFilterTypeClass && info.typeClass != m_lastInfo.typeClass) ||
            (filter & kFilterSubTypeClass && info.subTypeClass != m_lastInfo.subTypeClass) ||
-           (filter & kFilterDevice && info.device != m_lastInfo.device) || (includeAll != 0) != (m_lastIncludeAll != 0);
+           (filter & kFilterDevice && info.device != m_lastInfo.device) || includeAll != m_lastIncludeAll;
 }
 
-void TagList::Filter_Build(const CompatibilityTagInfo& info, TagDisplayFilter includeAll)
+void TagList::Filter_Build(const CompatibilityTagInfo& info, bool includeAll)
 {
     ThMutexHolder held(TagRights());
     std::vector<const TagRec*> filtered;
     for (const TagRec& record : m_master) {
-        if (!Filter_AddTo(record, info, includeAll != 0))
+        if (!Filter_AddTo(record, info, includeAll))
             continue;
         if (!filtered.empty() && (filtered.back()->flags ^ record.flags) & GroupKey())
             filtered.push_back(GetSeparator());
@@ -145,13 +145,13 @@ void TagList::Filter_Build(const CompatibilityTagInfo& info, TagDisplayFilter in
     m_filtered.swap(filtered);
     m_filterIsStale = false;
     m_lastInfo = info;
-    m_lastIncludeAll = includeAll != 0;
+    m_lastIncludeAll = includeAll;
 }
 
 void TagList::RefreshFilter()
 {
     if (m_filterIsStale)
-        Filter_Build(m_lastInfo, TagDisplayFilter(m_lastIncludeAll));
+        Filter_Build(m_lastInfo, m_lastIncludeAll);
 }
 
 int32_t TagList::FilterCount()
@@ -264,7 +264,7 @@ TagList* TagListDepot::GetList(const CompatibilityTagInfo& info, bool create, Co
     return list ? m_lists.emplace_back(std::move(list)).get() : nullptr;
 }
 
-MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, bool refresh,
+MgErr TagListDepot::GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, bool includeAll, bool refresh,
                                    TagList** list)
 {
     constexpr MgErr kNoListAsked = 5, kUnchanged = 1;

@@ -1,7 +1,7 @@
 // The names that I/O controls of one type can offer: all that are known, and those that fit the last request.
 //
 //     TagList* list;
-//     MgErr err = TagListDepot::Instance()->GetListForInfo(context, &info, 0, 1, &list);
+//     MgErr err = TagListDepot::Instance()->GetListForInfo(context, &info, includeAll, true, &list);
 //     ThMutexHolder held(TagRights());
 //     for (int32_t i = 0; const TagRec* record = list->GetFilterItem(i); i++) ...
 //
@@ -58,8 +58,8 @@ public:
     // first and last may be null: the first such record, and the place behind the last one.
     int32_t CountRecordsInCategory(TagDisplayFilter mask, int32_t* first = nullptr, int32_t* last = nullptr) const;
 
-    int32_t Filter_UpdateNeeded(const CompatibilityTagInfo& info, TagDisplayFilter includeAll) const;
-    void Filter_Build(const CompatibilityTagInfo& info, TagDisplayFilter includeAll);  // a separator stands between two groups
+    int32_t Filter_UpdateNeeded(const CompatibilityTagInfo& info, bool includeAll) const;
+    void Filter_Build(const CompatibilityTagInfo& info, bool includeAll);  // a separator stands between two groups
     int32_t FilterCount();
     const TagRec* GetFilterItem(int32_t index);  // null: there is no such place
     const TagRec* Filter_GetMatchingRec(LStrHandle name);
@@ -101,7 +101,7 @@ private:
     std::vector<const TagRec*> m_filtered;
     bool m_filterIsStale = false;
     CompatibilityTagInfo m_lastInfo;
-    int32_t m_lastIncludeAll = 0;
+    bool m_lastIncludeAll = false;
     const std::string m_ownerName;
     uint32_t m_lastUpdateMs;
     TagPeerList m_peers;
@@ -119,7 +119,7 @@ public:
     TagList* GetList(const CompatibilityTagInfo& info, bool create, ConstPStr ownerName, Bool32* created);
     // The list of the context's target, filtered. 1: the same was asked before, and nothing has changed since; 5: list is
     // null; kNotFoundErr: the type has no list; kMemErr. With refresh, new names are looked for every half second.
-    MgErr GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, TagDisplayFilter includeAll, bool refresh, TagList** list);
+    MgErr GetListForInfo(JQContext* context, const CompatibilityTagInfo* info, bool includeAll, bool refresh, TagList** list);
     void MarkIPForUpdate(ConstPStr address, int32_t port);
 
 private:

@@ -88,7 +88,7 @@ void GiveItems(const std::vector<Item>& from, JqVariantArray*** items)
 
 // Calls give(list) with the names that fit, unless they were given before. What could not be given is asked for anew.
 template <class Give>
-MgErr GiveNames(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, TagDisplayFilter includeAll, Give give)
+MgErr GiveNames(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32_t flags, bool includeAll, Give give)
 {
     return CodeOf([&]() -> MgErr {
         CompatibilityTagInfo info;
@@ -97,7 +97,7 @@ MgErr GiveNames(uint32_t appRef, ConstPStr tagClass, const JqVariant* tag, int32
             return kNotFoundErr;
         TagList* list = nullptr;
         ThMutexHolder held(TagRights());
-        if (const MgErr err = TagListDepot::Instance()->GetListForInfo(context, &info, TagDisplayFilter(int32_t(info.displayFilter & kShowAllTags) | includeAll), 1, &list))
+        if (const MgErr err = TagListDepot::Instance()->GetListForInfo(context, &info, includeAll || info.displayFilter & kShowAllTags, true, &list))
             return err;
         const MgErr err = CodeOf([&] { give(*list); });
         if (err)
@@ -112,7 +112,7 @@ public:
                             int32_t flags, void*) override
     {
         DBG_REPORT(kDPrintf, "GetIOControlNames tagType=" << DbgFmtPStr(tagClass) << " -- in");
-        return GiveNames(appRef, tagClass, tag, flags, kFilterNothing, [&](TagList& list) {
+        return GiveNames(appRef, tagClass, tag, flags, false, [&](TagList& list) {
             if (items)
                 GiveItems(ItemsOf(list, GetTagType(tagClass)), items);
         });
@@ -163,7 +163,7 @@ MgErr TagCompatibility_GetOpenSessions(uint32_t appRef, ConstPStr tagClass, cons
     if (tagType != kIVITag && tagType != kVISATag)
         DBG_REPORT(kDWarn, "Requesting Open Sessions for unsupported tag type");
     const ConstPStr sessions = GetTagClass(tagType == kIVITag ? kIVIOpenSessionsTag : kVISAOpenSessionsTag, TDR());
-    return GiveNames(appRef, sessions, tag, flags, kFilterTypeClass, [&](TagList& list) {
+    return GiveNames(appRef, sessions, tag, flags, true, [&](TagList& list) {
         if (names)
             GiveTexts(list, names);
         if (items)

@@ -41,9 +41,9 @@ class TagLists : public testing::Test {
 protected:
     ~TagLists() override { TagListDepot::Shutdown(); }
 
-    static MgErr Ask(const CompatibilityTagInfo& info, TagList** list, int32_t includeAll = 0)
+    static MgErr Ask(const CompatibilityTagInfo& info, TagList** list)
     {
-        return TagListDepot::Instance()->GetListForInfo(nullptr, &info, TagDisplayFilter(includeAll), 1, list);
+        return TagListDepot::Instance()->GetListForInfo(nullptr, &info, false, true, list);
     }
 
     HeldClock m_clock;
@@ -101,9 +101,9 @@ TEST_F(TagLists, OfferWhatFitsTheRequest)
         const CompatibilityTagInfo info{c.tagType, 1, c.displayFilter, 2, b};
         const auto list = NewTagList(info, PText("rig"));
         RecordsOf(*list).push_back(c.record);
-        list->Filter_Build(info, kFilterNothing);
+        list->Filter_Build(info, false);
         EXPECT_EQ(list->FilterCount(), c.fits) << c.tagType << ' ' << c.record.name;
-        list->Filter_Build(info, kFilterTypeClass);
+        list->Filter_Build(info, true);
         EXPECT_EQ(list->FilterCount(), c.fitsAll) << c.tagType << ' ' << c.record.name;
     }
 }

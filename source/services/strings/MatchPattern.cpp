@@ -330,7 +330,7 @@ static bool IsIn(const uint8_t* text, const void* piece, bool byReference)
 }
 
 MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,
-                   int32_t* offsetPast, Bool32 byReference)
+                   int32_t* offsetPast, int32_t byReference)
 {
     enum { kBefore = 1, kMatch = 2, kAfter = 4 };
     length = std::max(length, 0);

@@ -16,4 +16,4 @@ MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled);
 // bit for each. Without a match the whole text is before it and *offsetPast becomes -1. The time grows with the length of the text times
 // that of the pattern, whatever they are.
 MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,
-                   int32_t* offsetPast, Bool32 byReference);
+                   int32_t* offsetPast, int32_t byReference);

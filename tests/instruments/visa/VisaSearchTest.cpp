@@ -48,7 +48,7 @@ TEST_F(VisaSearchTest, ServesTheListsOfNames)
     EXPECT_EQ(Opened("ASRL1::INSTR")->kind, kRefObjVisa);
     constexpr CompatibilityTagInfo kInstruments{.tagType = kVISATag, .displayFilter = 0x2000};
     TagList* list = nullptr;
-    EXPECT_EQ(TagListDepot::Instance()->GetListForInfo(nullptr, &kInstruments, kFilterNothing, 1, &list), kNoErr);
+    EXPECT_EQ(TagListDepot::Instance()->GetListForInfo(nullptr, &kInstruments, false, true, &list), kNoErr);
     std::vector<std::string> names;
     for (int32_t i = 0; const TagRec* record = list->GetFilterItem(i); i++)
         names.push_back(record->name + (list->GetGlyph(*record, 0) ? "*" : ""));
