@@ -1,4 +1,5 @@
 #include "context/JQContext.h"
+#include "components/ISystemState.h"
 #include "components/PostWork.h"
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
@@ -212,6 +213,8 @@ static IKQExecutionState* StateOf(Gexon* unit) { return Component<IGexon>::Get()
 
 void CheckSetSystemIdle()
 {
+    if (!Component<ISystemState>::Get().SystemStateActive())
+        return;  // each run asks as it ends, and there may be thousands of units
     for (ContextListIter context; context.GetContext(); context.NextContext())
         for (TestSetIterator unit(context.GetContext()); unit; ++unit)
             if (HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(*unit))))

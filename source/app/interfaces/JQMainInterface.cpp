@@ -48,6 +48,7 @@ int32_t JQMainInterface::UIThreadExecutionStatus(EContext* runner)
 
 void* JQMainInterface::GetJQInternalStructRect() { return &gJQInternals; }
 void JQMainInterface::RecordStatusPStr(ConstPStr line) { ::RecordStatusPStr(line); }
+int32_t JQMainInterface::SystemStateActive() { return GetAppState()->SystemStateActive(); }
 void JQMainInterface::SetSystemActive(int32_t active) { GetAppState()->SetSystemActive(active); }
 int32_t JQMainInterface::AnxiousMemoryDeallocation() { return GetSetting("AnxiousMemoryDeallocation"); }
 

@@ -1,9 +1,10 @@
 // The main loop as other folders reach it.
 #pragma once
 #include "components/IJQMain.h"
+#include "components/ISystemState.h"
 #include "config/CfgTokens.h"
 
-class JQMainInterface : public IJQMain {
+class JQMainInterface : public IJQMain, public ISystemState {
 public:
     MgErr WPostUserProc(const PostedCall&) override;
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
@@ -20,6 +21,7 @@ public:
     std::string CfgToken(int32_t number) { return ::CfgToken(number); }
     void* GetJQInternalStructRect() override;
     void RecordStatusPStr(ConstPStr line) override;
+    int32_t SystemStateActive() override;
     void SetSystemActive(int32_t active) override;
     int32_t AnxiousMemoryDeallocation() override;
 };

@@ -1,3 +1,4 @@
+#include "app/AppState.h"
 #include "app/start/RunningUnits.h"
 #include "context/ContextApi.h"
 #include "engine/support/RunningEngine.h"
@@ -20,4 +21,19 @@ TEST_F(RunningUnitsTest, AreNamedWithTheClumpsThatWait)
     RunForAWhileUntil([=] { return !IsActive(naps); });
     RemoveUnit(naps);
     RemoveUnit(idle);
+}
+
+TEST_F(RunningUnitsTest, LeaveTheSystemIdleWhenTheLastOneEnds)
+{
+    Gexon *const naps = Load("naps.kq"), *const sum = Load("sum.kq");
+    GetAppState()->SetSystemActive(1);
+    ASSERT_EQ(ContextRunKQ(naps, 0, false, 0), kNoErr);
+    ASSERT_EQ(ContextRunKQ(sum, 0, false, 0), kNoErr);
+    RunForAWhileUntil([=] { return !IsActive(sum); });
+    EXPECT_TRUE(IsActive(naps) && GetAppState()->SystemStateActive());
+    EXPECT_EQ(ContextDoResetKQ(naps), kNoErr);
+    RunForAWhileUntil([] { return !GetAppState()->SystemStateActive(); });
+    EXPECT_FALSE(GetAppState()->SystemStateActive());
+    RemoveUnit(naps);
+    RemoveUnit(sum);
 }
