@@ -3,14 +3,15 @@
 #include "panels/viewers/PanelControl.h"
 #include "units/Gexon.h"
 
+// He may have it by two numbers, when he opened what was just being called.
 static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
 {
-    const uint32_t ref = connection.units.ServerRefnumOfKQ(unit);
-    if (!ref)
-        return false;
-    (void)connection.SendPacket(FPMsgInfo(kFPKQClosed, ref));
-    (void)connection.CloseKQForConnection(ref, true);
-    return true;
+    bool any = false;
+    while (const uint32_t ref = connection.units.ServerRefnumOfKQ(unit)) {
+        (void)connection.SendPacket(FPMsgInfo(kFPKQClosed, ref));
+        any = !connection.CloseKQForConnection(ref, true);
+    }
+    return any;
 }
 
 static bool CloseAllFor(FPServerConnection& connection, const Gexon* unit)

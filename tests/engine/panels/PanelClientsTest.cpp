@@ -287,6 +287,24 @@ TEST_F(PanelClientsOfTheEngine, KeepThePanelsOfCalledUnitsThatTheyHadOpened)
     EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 2u);
 }
 
+// He has it by two numbers then.
+TEST_F(PanelClientsOfTheEngine, LoseAUnitThatWasCalledWhileTheyOpenedIt)
+{
+    Place("doubles.kq");
+    Gexon* const unit = Load("draws.kq");
+    PanelClient& client = Connect();
+    const uint32_t ref = Show(client, "draws.kq");
+    const uint32_t opened = Open(client, "doubles.kq");
+    TakeControlAndRun(client, ref);
+    const uint32_t called = HearUntil(client, kFPOpenSubKQ).header.serverRef;
+    EXPECT_NE(called, opened);
+    (void)ContextResetKQ(unit->m_execution.DataBlock(), 1);
+    RunUntil([=] { return !IsActive(unit); });
+    RemoveUnit(unit);
+    RemoveUnit(FindKQByName("doubles.kq"));
+    EXPECT_EQ(AllFPConnections()[0]->GetOpenKQRefCount(), 0u);
+}
+
 // Outside code may say so: nothing waits for it.
 TEST_F(PanelClientsOfTheEngine, CloseAPanelThatTheyOperateAfterItsCall)
 {
