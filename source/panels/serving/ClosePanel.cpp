@@ -9,7 +9,8 @@ static bool CloseFor(FPServerConnection& connection, const Gexon* unit)
     bool any = false;
     while (const uint32_t ref = connection.units.ServerRefnumOfKQ(unit)) {
         (void)connection.SendPacket(FPMsgInfo(kFPKQClosed, ref));
-        any = !connection.CloseKQForConnection(ref, true);
+        (void)connection.CloseKQForConnection(ref, true);
+        any = true;
     }
     return any;
 }
