@@ -1,6 +1,7 @@
 // Somebody at the panel of a running program changes what is shown, and the program has its own values.
 #include "engine/support/PanelClients.h"
 #include "exec/calls/Turnstile.h"
+#include "exec/dataspace/CodeMsg.h"
 #include "server/calls/CallRecord.h"
 #include "support/Texts.h"
 
