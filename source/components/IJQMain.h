@@ -57,5 +57,6 @@ public:
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }
     virtual void RecordStatusPStr(ConstPStr) {}  // one line for the log of what ran when, if the settings ask for it
+    virtual int32_t SystemStateActive() { return 0; }  // then whoever ends a run looks whether another one goes on
     virtual void SetSystemActive(int32_t active) {}
 };

@@ -1,5 +1,4 @@
 #include "context/JQContext.h"
-#include "components/ISystemState.h"
 #include "components/PostWork.h"
 #include "config/ConfigManager.h"
 #include "context/CompNode.h"
@@ -213,7 +212,7 @@ static IKQExecutionState* StateOf(Gexon* unit) { return Component<IGexon>::Get()
 
 void CheckSetSystemIdle()
 {
-    if (!Component<ISystemState>::Get().SystemStateActive())
+    if (!Component<IJQMain>::Get().SystemStateActive())
         return;  // each run asks as it ends, and there may be thousands of units
     for (ContextListIter context; context.GetContext(); context.NextContext())
         for (TestSetIterator unit(context.GetContext()); unit; ++unit)

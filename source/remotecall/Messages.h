@@ -2,8 +2,6 @@
 #pragma once
 #include "core/Types.h"
 
-enum TSMessage : uint32_t;
-
 constexpr uint32_t gJQEditorVersion = 0x10018002;  // this engine's, which it tells others
 
 enum TSMessage : uint32_t;

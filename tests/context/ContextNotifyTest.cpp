@@ -1,6 +1,5 @@
 #include "ContextTesting.h"
 #include "TestUnits.h"
-#include "components/ISystemState.h"
 #include "context/ContextNotify.h"
 #include "core/JQExcept.h"
 
@@ -191,10 +190,6 @@ TEST_F(ContextNotify, UnitsThatEndMayTakeOthersAlong)
 
 TEST_F(ContextNotify, TheSystemIsIdleWhenNoUnitRuns)
 {
-    struct ActiveSystem : ISystemState {
-        int32_t SystemStateActive() override { return 1; }
-    };
-    const Provided<ISystemState, ActiveSystem> system;
     JQContext* context = Open("Cell");
     TestUnit first(context, kKQIdle), second(context, kKQActive);
     CheckSetSystemIdle();

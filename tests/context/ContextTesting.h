@@ -34,6 +34,7 @@ public:
         return int32_t(std::erase_if(m_calls, [&](const PostedCall& call) { return call.proc == proc && call.args[0] == first; }));
     }
     bool WIsAtRootLevel() override { return m_atRoot; }
+    int32_t SystemStateActive() override { return m_active; }
     void SetSystemActive(int32_t active) override { m_active = active; }
 
     int RunPosted()

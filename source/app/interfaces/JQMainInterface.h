@@ -1,10 +1,9 @@
 // The main loop as other folders reach it.
 #pragma once
 #include "components/IJQMain.h"
-#include "components/ISystemState.h"
 #include "config/CfgTokens.h"
 
-class JQMainInterface : public IJQMain, public ISystemState {
+class JQMainInterface : public IJQMain {
 public:
     MgErr WPostUserProc(const PostedCall&) override;
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;

@@ -138,7 +138,6 @@ static MgErr HandOver()
     gStartupAppSetting = StartupAppSetting;
     SetMayUnloadProc([] { return !GetSetting("inhibitDLLUnload"); });
     Component<IJQMain>::Provide(GetJQMainInterface());
-    Component<ISystemState>::Provide(GetJQMainInterface());
     Component<IJQManager>::Provide(GetJQManagerInterface());
     Component<IExecKQ>::Provide(GetExecKQ());
     Component<IGexon>::Provide(GetGexonInterface());

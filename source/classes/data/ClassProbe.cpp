@@ -44,9 +44,8 @@ public:
         if (m_error || cls->IsPrivateDataHidden() || !level.HasData() ||
             !PathRef::StringsEqual(StdStringFromPStr(element.GetName()), cls->GetIdentity().GetDelimitedName(), kIgnoreCase))
             return;
-        constexpr int32_t kForProbe = 4;
         const Temporarily context(&gCopyDataConvertSourceContextForProbe, cls->GetIdentity().GetContext());
-        m_error = level.Type().CopyDataConvert(element, level.In(m_value.GetData()), m_probe.GetEltDataPtr(m_position, m_destination), kForProbe);
+        m_error = level.Type().CopyDataConvert(element, level.In(m_value.GetData()), m_probe.GetEltDataPtr(m_position, m_destination), kConvertForProbe);
         m_position++;
     }
     MgErr Error() const { return m_error; }

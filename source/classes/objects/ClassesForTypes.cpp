@@ -109,8 +109,7 @@ public:
     }
     MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) override
     {
-        constexpr int32_t kForProbe = 4;
-        if (flags & kForProbe && !destinationTD.IsUDClassInst()) {
+        if (flags & kConvertForProbe && !destinationTD.IsUDClassInst()) {
             const ClassOfType cls(type, kFindClass);
             return cls ? CopyToClassProbe(ValueAt(source), destinationTD, destination) : cls.Error();
         }

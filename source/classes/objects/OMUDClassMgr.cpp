@@ -202,7 +202,7 @@ static MgErr MakePlaceholderLike(const QualifiedName& name, const JQContext* con
     (void)FindClassByName(name, nullptr, &elsewhere, kFindClass);
     const FoundClass held(elsewhere);
     const ConstPath path = elsewhere ? elsewhere->GetIdentity().GetPath() : nullptr;
-    const MgErr err = CodeOf([&] { return AddPlaceholderClass(LinkIdentity::LinkIdentityOrEmptyPath(name, const_cast<JQContext*>(context), path), nullptr, made); });
+    const MgErr err = CodeOf([&] { return AddPlaceholderClass(LinkIdentity::LinkIdentityOrEmptyPath(name, const_cast<JQContext*>(context), path), nullptr, made, true); });
     if (!err && (*made)->IsPlaceholder())
         (*made)->SetRemoveWhenUnused();  // peers may send any number of names
     return err;
@@ -384,10 +384,12 @@ MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made)
     });
 }
 
-MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made)
+MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made, bool goesWhenUnused)
 {
     return CodeOf([&] {
         auto* const cls = new OMUDClass(identity);
+        if (goesWhenUnused)
+            cls->SetRemoveWhenUnused();  // before others can find it: who lets go of it later has to know
         return OMUDClassMgr::MMgr->Build(cls, UltimateBaseClass(), made, [&] { return cls->SetupAsPlaceholder(identity, control); });
     });
 }

@@ -57,7 +57,7 @@ private:
     friend MgErr RemoveZombie(OMUDClass* cls);
     friend MgErr ReplaceClassDataInContext(OMUDClass* old);
     friend MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
-    friend MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);
+    friend MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made, bool goesWhenUnused);
     friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
     friend bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
 
@@ -113,7 +113,7 @@ MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found);  // 
 [[nodiscard]] MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, ClassLookup lookup);
 [[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
 // Gives the class itself if somebody has loaded it meanwhile.
-[[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made);
+[[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made, bool goesWhenUnused = false);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made);
 MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
 MgErr ReplaceClassDataInContext(OMUDClass* old);

@@ -84,7 +84,7 @@ public:
 class TDRExtData : public TDROfKind<TDR, &TDImp::IsExtData> {
 public:
     using TDROfKind::TDROfKind;
-    ExtDataTypeKind GetExtDataTypeKind() const { return m_td ? static_cast<const TDExtDataImp&>(*m_td).GetExtDataTypeKind() : ExtDataTypeKind(int16_t(0)); }
+    ExtDataTypeKind GetExtDataTypeKind() const { return m_td ? static_cast<const TDExtDataImp&>(*m_td).GetExtDataTypeKind() : ExtDataTypeKind(0); }
 };
 class TDWExtData : public TDWOfKind<TDW, &TDImp::IsExtData> {
 public:

@@ -227,7 +227,7 @@ MgErr TDMeasureDataImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) c
     if (!keep)
         ClearDatumIfRequested(datum, this, clear);
     return AskManager([&](IMDTManagerForTDCore& manager) {
-        IMDTBase* const services = manager.ToMDT(MeasureDataFlavor(m_flavor));
+        IMDTBase* const services = manager.ToMDT(m_flavor);
         return services ? services->InflateDefMeasureData(datum, keep) : kFailureErr;
     });
 }
@@ -242,7 +242,7 @@ MgErr TDMeasureDataImp::ResetToDefaultData(void* datum) const
 MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
 {
     return AskManager([&](IMDTManagerForTDCore& manager) {
-        return manager.CopyConvertMeasureData(source, destination, MeasureDataFlavor(m_flavor), MeasureDataFlavor(m_flavor), 0);
+        return manager.CopyConvertMeasureData(source, destination, m_flavor, m_flavor, 0);
     });
 }
 
@@ -275,7 +275,7 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const vo
 {
     if (destinationTD->IsMDT())
         return AskManager([&](IMDTManagerForTDCore& manager) {
-            return manager.CopyConvertMeasureData(source, destination, MeasureDataFlavor(m_flavor), MeasureDataFlavor(FlavorOf(*destinationTD)), flags);
+            return manager.CopyConvertMeasureData(source, destination, m_flavor, FlavorOf(*destinationTD), flags);
         });
     if (IsExpressDynamic())
         return ConvertDynamic(*this, source, *destinationTD, destination, flags);

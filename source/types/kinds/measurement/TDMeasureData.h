@@ -36,7 +36,7 @@ constexpr bool IsAnalogWaveformFlavor(int32_t flavor)
 
 class TDMeasureDataImp : public TDImp {
 public:
-    MeasureDataFlavor GetFlavor() const { return MeasureDataFlavor(m_flavor); }
+    MeasureDataFlavor GetFlavor() const { return m_flavor; }
     const TDR& GetMDTElement() const { return m_element; }  // the cluster, checked in
     // For one with other labels and typedefs. Another layout is ignored: it would not fit the data.
     void SetMDTElement(const TDR& element);
@@ -75,7 +75,7 @@ protected:
     TDMeasureDataImp(MeasureDataFlavor flavor, const TDR& element) : m_flavor(flavor), m_element(element) {}
 
 private:
-    const int16_t m_flavor;
+    const MeasureDataFlavor m_flavor;
     TDR m_element;
 };
 
@@ -150,7 +150,7 @@ public:
 class TDRMeasureData : public TDROfKind<TDR, &TDImp::IsMDT> {
 public:
     using TDROfKind::TDROfKind;
-    MeasureDataFlavor GetFlavor() const { return m_td ? Imp()->GetFlavor() : MeasureDataFlavor(int16_t(0)); }
+    MeasureDataFlavor GetFlavor() const { return m_td ? Imp()->GetFlavor() : MeasureDataFlavor(0); }
     TDRCluster GetMDTElement() const { return m_td ? TDRCluster(Imp()->GetMDTElement()) : TDRCluster(); }
     IMDTBase* ToMDT() const;  // null without services, too
 
