@@ -72,7 +72,7 @@ public:
     virtual bool LastReportedCallerNIdx(Gexon** unit, int32_t* node) const { return false; }         // who has stepped into the unit
 
     // -- Highlighting: held nodes that nobody has shown yet
-    virtual bool GetExecHiliteNode(int32_t* node) const { return false; }  // the latest one
+    virtual bool GetExecHiliteNode(OrNull<int32_t*> node) const { return false; }  // the latest one
     virtual bool DoneHiliting(int32_t node) { return false; }              // it has been shown; false: it wasn't waiting
     virtual void ClearHiliteQueue() {}
     virtual bool IsHiliteQueueEmpty() const { return true; }
@@ -81,15 +81,15 @@ public:
 
     // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
     // goes on. Main thread
-    virtual MgErr AddObserver(fq::jq::remoteobject::RChannel*) { return kNoErr; }     // kMemErr
-    virtual MgErr RemoveObserver(fq::jq::remoteobject::RChannel*) { return kArgErr; }  // kArgErr: it didn't observe
+    virtual MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kNoErr; }  // kMemErr
+    virtual MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kArgErr; }  // kArgErr: it didn't observe
     virtual uint32_t GetServerRef() const { return 0; }    // the number by which observers name it; 0: it has none
     virtual void SetServerRef(uint32_t ref) {}
     virtual void ServerClientTransition(bool toServer) {}
     virtual void Flatten(BinDataWriter&) const {}          // its state, for an observer
     // Takes such a state over; with merge breakpoints are only added. *changed, which may be null: whether marks of nodes did.
     // kCorruptErr: nothing has changed.
-    virtual MgErr Sync(BinDataReader&, bool merge, bool* changed) { return kNoErr; }
+    virtual MgErr Sync(BinDataReader&, bool merge, OrNull<bool*> changed) { return kNoErr; }
 
     // -- What it shows, and nothing that runs. Nobody hears of it
     virtual void UNSAFE_SetPauseState() {}

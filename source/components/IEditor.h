@@ -52,7 +52,7 @@ public:
     virtual void ShowErrsForBadKQ(Gexon*) {}
     virtual void KQExecStateIsChanging(Gexon*, int32_t state) {}
     // Tells of an error that stopped a unit. The modifier may be null; it may change the text.
-    virtual void KQErrorNotify(Gexon*, DataSpace*, Gexon* called, int32_t unused, MgErr, IKQErrorNotifyModifyString*) {}
+    virtual void KQErrorNotify(Gexon*, DataSpace*, OrNull<Gexon*> called, int32_t unused, MgErr, OrNull<IKQErrorNotifyModifyString*>) {}
 
     // Panels.
     virtual DataSpace* CurrentDS(Gexon*) { return nullptr; }
@@ -81,9 +81,9 @@ public:
     // The error list.
     virtual void DeferErrWinUpdates() {}
     virtual void ResumeErrWinUpdates() {}
-    virtual int32_t UpdateErrWin(Gexon*) { return 0; }
+    virtual int32_t UpdateErrWin(OrNull<Gexon*>) { return 0; }
     virtual int32_t ErrWinIsShowing() { return 0; }
-    virtual int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help)
+    virtual int32_t OneButtonAlert(int32_t kind, ConstPStr text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr> help)
     {
         return 0;
     }
@@ -96,7 +96,7 @@ public:
 
     virtual void ClearDBGFlagsForDiagSkipNodes(Gexon*, int32_t unused) {}
     // The caller's. Null where nothing debugs, or there is no memory; throwOnNoMemory throws std::bad_alloc then.
-    virtual IDebugger* CreateDebugger(Gexon*, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
+    virtual IDebugger* CreateDebugger(OrNull<Gexon*>, JQContext*, bool local, bool throwOnNoMemory) { return nullptr; }
 
     // Contexts
     virtual ContextACL* CreateContextConfigDefaultACL() { return nullptr; }

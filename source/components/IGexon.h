@@ -9,13 +9,13 @@ class IKQExecutionState;
 class IGexon {
 public:
     virtual JQContext* GetContext(const Gexon*) { return nullptr; }
-    virtual IKQExecutionState* GetExecutionInterface(Gexon*) { return nullptr; }
+    virtual IKQExecutionState* GetExecutionInterface(OrNull<Gexon*>) { return nullptr; }
     virtual uint32_t GetKQExecState(const Gexon*) { return 0; }  // a KQExecState
     virtual int16_t GetReservedCount(const Gexon*) { return 0; }
     virtual int32_t CountCallers(Gexon*) { return 0; }        // units that call it
     virtual int32_t CountKQRefs(const Gexon*) { return -1; }  // references of clients to the unit; -1: no list
     virtual void GetKQName(const Gexon*, PStr name) { name[0] = 0; }         // its whole delimited name
-    virtual void GetKQDebugString(const Gexon*, PStr text) { text[0] = 0; }  // for messages
+    virtual void GetKQDebugString(OrNull<const Gexon*>, PStr text) { text[0] = 0; }  // for messages
     virtual Gexon* GetDataSpaceKQ(DataSpace*) { return nullptr; }
 
     // The units of a context, chained; null at the ends.

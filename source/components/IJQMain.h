@@ -53,7 +53,7 @@ public:
     virtual bool IgnoreDueToNestingFlags(uint32_t loops) { return false; }
     virtual uint32_t WLoopMask(LoopKind loopKind) { return 0x7FFF; }  // the loops of that kind, for the line above
 
-    virtual int32_t UIThreadExecutionStatus(EContext*) { return 0; }  // 1: the start-up thread is busy with a client
+    virtual int32_t UIThreadExecutionStatus(OrNull<EContext*>) { return 0; }  // 1: the start-up thread is busy with a client
     virtual int32_t AnxiousMemoryDeallocation() { return 0; }         // 1: units give back what they can after each run
     virtual void* GetJQInternalStructRect() { return nullptr; }
     virtual void RecordStatusPStr(ConstPStr) {}  // one line for the log of what ran when, if the settings ask for it

@@ -12,7 +12,7 @@ public:
     virtual ~NameProvider() = default;
 
     [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, const uint8_t* className, _LStrArray*** names,
-                                                  JqVariantArray*** details, const JqVariant* filter, int32_t flags, void*) = 0;
+                                                  OrNull<JqVariantArray***> details, const JqVariant* filter, int32_t flags, void*) = 0;
     [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* className, LStr** name,
                                                        _LStrArray*** attributes, const JqVariant* filter, void*) = 0;
     virtual void ReleasingIOControlNameList(uint32_t appRef, const uint8_t* className, void*) {}
@@ -26,8 +26,8 @@ public:
     {
         return kNoErr;
     }
-    virtual MgErr GetInfo(uint32_t appRef, void*, uint32_t kind, const uint8_t* className, const JqVariant*, int32_t flags,
-                          const JqVariant*, JqVariant*)
+    virtual MgErr GetInfo(uint32_t appRef, OrNull<void*>, uint32_t kind, const uint8_t* className, OrNull<const JqVariant*>, int32_t flags,
+                          OrNull<const JqVariant*>, OrNull<JqVariant*>)
     {
         return kEndOfFileErr;
     }
@@ -40,5 +40,5 @@ public:
     // A provider begins without a reference, and goes with its last one.
     virtual void AddRef() = 0;
     virtual void ReleaseRef() = 0;
-    virtual void ReleasingAppRef(uint32_t appRef, const uint8_t* className, void*) {}
+    virtual void ReleasingAppRef(uint32_t appRef, const uint8_t* className, OrNull<void*>) {}
 };

@@ -8,6 +8,7 @@
 // out stay valid until the next change of the object. One thread at a time uses an object.
 #pragma once
 #include "core/Flags.h"
+#include "core/Types.h"
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -65,7 +66,7 @@ void IniSetWriteOptions(IniFile* ini, int32_t maxLineLength, char splitChar, Ini
 // After an error the object and the file are as they were.
 IniStatus IniLoadFile(IniFile* ini, const char* path);
 // Replaces the file in one step. kIniChangedErr: the file there is not the one last loaded or saved; load it first.
-IniStatus IniSaveFile(IniFile* ini, const char* path);
+IniStatus IniSaveFile(IniFile* ini, OrNull<const char*> path);
 IniStatus IniFileChanged(const IniFile* ini);  // kIniIsChanged: somebody else wrote the file since it was loaded or saved
 IniStatus IniParse(IniFile* ini, std::string text);
 IniStatus IniWriteBody(const IniFile* ini, std::string* text);  // appends

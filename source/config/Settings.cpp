@@ -43,7 +43,7 @@ static QuadChar TypeOf(size_t index)
     return kSettings[index].type;
 }
 
-std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of)
+std::optional<int32_t> FindSetting(SettingId id, OrNull<ConfigManager*> of)
 {
     int32_t value = 0;
     const MgErr err = CodeOf([&] {
@@ -53,7 +53,7 @@ std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of)
     return err ? std::nullopt : std::optional(value);
 }
 
-int32_t ReadSetting(SettingId id, ConfigManager* of) { return FindSetting(id, of).value_or(GetDefaultSetting(id)); }
+int32_t ReadSetting(SettingId id, OrNull<ConfigManager*> of) { return FindSetting(id, of).value_or(GetDefaultSetting(id)); }
 
 MgErr SaveSetting(SettingId id)
 {

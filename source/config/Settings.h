@@ -33,8 +33,8 @@ private:
 
 int32_t GetSetting(SettingId id);  // the default before the settings are read
 // As the file has it now, and not as it was read at the start; of another application, if its settings are given.
-std::optional<int32_t> FindSetting(SettingId id, ConfigManager* of = nullptr);  // nothing: it says nothing
-int32_t ReadSetting(SettingId id, ConfigManager* of = nullptr);                 // the default then
+std::optional<int32_t> FindSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);  // nothing: it says nothing
+int32_t ReadSetting(SettingId id, OrNull<ConfigManager*> of = nullptr);         // the default then
 int32_t GetDefaultSetting(SettingId id);
 void SetSetting(SettingId id, int32_t value);  // for this run
 // Lets the next run find the value, too; a default leaves no trace in the preference file.

@@ -36,5 +36,5 @@ public:
 };
 
 // A JQExcept of one observer keeps nothing from the others.
-void CntxtNotifyObservers(JQContext*, int32_t kind, void* who = nullptr, uint32_t oldName = 0);
+void CntxtNotifyObservers(JQContext*, int32_t kind, OrNull<void*> who = nullptr, uint32_t oldName = 0);
 void CntxtNotifyStateChange(JQContext*, int32_t state);  // only for observers

@@ -21,7 +21,7 @@ ContextLists& TheContextLists()
 
 void JQContext::AppDeletor::operator()(ThisApp* app) const { Component<IAppServerExec>::Get().DeleteThisApp(app); }
 
-JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
+JQContext::JQContext(CompNode* node, OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
                      uint32_t stateFlags, ConfigManager* cfgManager)
     : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(stateFlags),
       m_config(std::make_unique<ContextConfig>()), m_profilingStats(std::make_unique<JQContextProfilingStatHelper>()),
@@ -119,7 +119,7 @@ bool JQContext::IsValidContext(const void* context)
     return Contains(TheContextLists().contexts, context);
 }
 
-void JQContext::SetGUID(const JQGuidType* guid)
+void JQContext::SetGUID(OrNull<const JQGuidType*> guid)
 {
     if (guid)
         m_guid = *guid;
@@ -146,17 +146,17 @@ const DirChain* JQContext::TargetLibChain() const
 
 // -- Settings
 
-MgErr JQContext::CfgGetDefault(QuadChar type, const char* token, void* value) const
+MgErr JQContext::CfgGetDefault(QuadChar type, OrNull<const char*> token, OrNull<void*> value) const
 {
     return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(QuadChar type, const char* token, const void* value, bool inMemoryOnly)
+MgErr JQContext::CfgWrite(QuadChar type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly)
 {
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }
 
-MgErr JQContext::GetPrefFilePath(Path* path) const
+MgErr JQContext::GetPrefFilePath(OrNull<Path*> path) const
 {
     return m_cfgManager ? m_cfgManager->GetPrefFilePath(path) : kConfigNotSetErr;
 }
@@ -168,7 +168,7 @@ MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
 
 // -- Bound file
 
-MgErr JQContext::SetBoundFile(ConstPath path, int32_t resourceFile, uint32_t magicFlags)
+MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resourceFile, uint32_t magicFlags)
 {
     const bool complete = path && resourceFile;
     m_boundPath = complete ? *path : PathRef();
@@ -185,7 +185,7 @@ MgErr JQContext::CopyBoundFile(const JQContext& other)
     return SetBoundFile(other.m_boundFile ? &other.m_boundPath : nullptr, other.m_boundFile, other.m_boundMagicFlags);
 }
 
-MgErr JQContext::GetBoundFilePath(Path* path) const
+MgErr JQContext::GetBoundFilePath(OrNull<Path*> path) const
 {
     if (m_boundFile)
         return m_boundPath.CopyToPath(path);
@@ -208,7 +208,7 @@ bool JQContext::NoKQsLoaded() const
 bool JQContext::OnTestSet(Gexon* unit) const { return Component<IGexon>::Get().OnTestSetCheap(unit, m_firstKQ); }
 MgErr JQContext::CleanUpUnits(int32_t value) { return Component<IKQStuff>::Get().CleanUpTestSet(value, 0, this); }
 
-static IKQExecutionState* StateOf(Gexon* unit) { return Component<IGexon>::Get().GetExecutionInterface(unit); }
+static IKQExecutionState* StateOf(OrNull<Gexon*> unit) { return Component<IGexon>::Get().GetExecutionInterface(unit); }
 
 void CheckSetSystemIdle()
 {
@@ -223,7 +223,7 @@ void CheckSetSystemIdle()
 
 // -- Running
 
-static bool HasBehavior(const TargetExecBehavior* behavior)
+static bool HasBehavior(OrNull<const TargetExecBehavior*> behavior)
 {
     if (!behavior)
         DBG_REPORT(kDWarnInternal, "Missing Execution Interface!!");
@@ -239,17 +239,17 @@ bool JQContext::IsRemoteRTExecEngine() const
 }
 bool JQContext::IsRemoteExecution() const { return !m_execBehavior || m_execBehavior->IsRemoteExecution(); }
 
-MgErr JQContext::DoRunCommand(Gexon* unit, Bool32 retrySuspended, Bool32 flushAutoSaves)
+MgErr JQContext::DoRunCommand(OrNull<Gexon*> unit, Bool32 retrySuspended, Bool32 flushAutoSaves)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kWrongStateErr;
 }
 
-MgErr JQContext::DoResetCommand(Gexon* unit, uint8_t flag)
+MgErr JQContext::DoResetCommand(OrNull<Gexon*> unit, uint8_t flag)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), flag) : kNoExecBehaviorErr;
 }
 
-MgErr JQContext::DoPauseCommand(Gexon* unit)
+MgErr JQContext::DoPauseCommand(OrNull<Gexon*> unit)
 {
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoPauseCommand(StateOf(unit)) : kNoExecBehaviorErr;
 }
@@ -265,7 +265,7 @@ void JQContext::Reset(DataSpace* ds, Bool32 wait)
         m_execBehavior->Reset(ds, wait);
 }
 
-static bool CanReset(Gexon* unit)
+static bool CanReset(OrNull<Gexon*> unit)
 {
     const IKQExecutionState* state = StateOf(unit);
     return state && state->CanReset();
@@ -279,7 +279,7 @@ static Gexon* FirstThatCanReset(const JQContext* context)
     return *unit;
 }
 
-MgErr JQContext::SetTargetExecBehavior(TargetExecBehavior* behavior, int32_t initArg)
+MgErr JQContext::SetTargetExecBehavior(OrNull<TargetExecBehavior*> behavior, int32_t initArg)
 {
     if (behavior == m_execBehavior)
         return kNoErr;
@@ -396,21 +396,21 @@ JQContext* JQContext::FromCookie(uint32_t cookie)
 
 // -- The interfaces to others
 
-const char* JQContextGetName(const JQContext* context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
-const DirChain* JQContextGetTargetLibChain(const JQContext* context) { return context ? context->TargetLibChain() : nullptr; }
+const char* JQContextGetName(OrNull<const JQContext*> context) { return reinterpret_cast<const char*>(context ? context->Name() + 1 : kEmptyPStr); }
+const DirChain* JQContextGetTargetLibChain(OrNull<const JQContext*> context) { return context ? context->TargetLibChain() : nullptr; }
 
-MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, Path* path)
+MgErr JQContextGetBoundFileAndPath(const JQContext* context, int32_t* resourceFile, OrNull<Path*> path)
 {
     *resourceFile = context->GetBoundFile();
     return *resourceFile ? context->GetBoundFilePath(path) : kNoErr;
 }
 
-DebugStream& DebugStreamPutJQContext(DebugStream& stream, const JQContext* context)
+DebugStream& DebugStreamPutJQContext(DebugStream& stream, OrNull<const JQContext*> context)
 {
     return stream << "[JQContext \"" << DbgFmtPStr(context ? context->Name() : kEmptyPStr) << "\" (" << DbgFmtAddress(context) << ")]";
 }
 
-void JQContextGetDbgName(const JQContext* context, PStr out)
+void JQContextGetDbgName(OrNull<const JQContext*> context, PStr out)
 {
     if (context)
         PPrintf(out, "%p [%a]", context->Name(), context);

@@ -40,7 +40,7 @@ public:
 
     // -- Contexts
     virtual MgErr Register(JQContext*) { return kNoErr; }
-    virtual MgErr UnRegister(JQContext*);
+    virtual MgErr UnRegister(OrNull<JQContext*>);
     virtual TargetExecBehavior* IExecSubSystem(JQContext*, int32_t selector, JQContextBinding*) = 0;  // null: units can't run
     virtual MgErr GoOnline(JQContext*, int32_t unused, int32_t unused2) { return kNoErr; }
     virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext*) = 0;
@@ -50,19 +50,19 @@ public:
     // -- Names
     LStrHandle ClassName() const { return m_className; }  // null: none
     ConstPStr ShortClassName() const { return m_shortClassName; }
-    MgErr SetShortClassName(ConstPStr);                   // kNoShortNameErr, and the old one stays
+    MgErr SetShortClassName(OrNull<ConstPStr>);           // kNoShortNameErr, and the old one stays
     ConstPStr InstanceName() const { return m_instanceName; }
     ConstPStr URL() const { return m_instanceName; }
-    MgErr SetURL(ConstPStr);                              // an empty one changes nothing
-    [[nodiscard]] MgErr Description(LStrHandle* out) const;
+    MgErr SetURL(OrNull<ConstPStr>);                      // an empty one changes nothing
+    [[nodiscard]] MgErr Description(OrNull<LStrHandle*> out) const;
     virtual int32_t GetID() const = 0;
     bool IsCompatible(const JQTarget&) const;             // of the same class
     bool operator==(const JQTarget&) const;               // of the same class and URL
-    int32_t IsAMatch(const JQTarget* other) const { return other && *other == *this ? 0 : 1; }
+    int32_t IsAMatch(OrNull<const JQTarget*> other) const { return other && *other == *this ? 0 : 1; }
 
     // -- Settings. kConfigNotSetErr without a name, or without settings.
-    [[nodiscard]] MgErr GetTargetAttributes(LStrHandle name, LStrHandle* value) const;
-    [[nodiscard]] MgErr SetTargetAttributes(LStrHandle name, LStrHandle value, bool inMemoryOnly);
+    [[nodiscard]] MgErr GetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle*> value) const;
+    [[nodiscard]] MgErr SetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle> value, bool inMemoryOnly);
     MgErr ApplyTargetAppPropertyChanges(JQContext*, ConfigManager*) { return kNoErr; }
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
 
@@ -89,7 +89,7 @@ public:
     uint64_t DataCacheSize(uint32_t level) const;
 
     // -- Services. kNoSuchCommandErr.
-    [[nodiscard]] virtual MgErr CallCommand(LStrHandle command, JqVariant* in, JqVariant** out);
+    [[nodiscard]] virtual MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out);
     ITargetTagService* TagService() const { return m_tagService.get(); }
     void* SymbolService() const { return nullptr; }
 
@@ -106,7 +106,7 @@ public:
 
 protected:
     // Copies what it gets. Without platform information, Init makes it from the target's folder.
-    JQTarget(LStrHandle className, ConstPStr instanceName, ConfigManager*, const JQGuidType* guid = nullptr,
+    JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, ConfigManager*, OrNull<const JQGuidType*> guid = nullptr,
              std::unique_ptr<TargetPlatformInfo> = nullptr);
 
 private:
@@ -128,11 +128,11 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the pr
 // This machine. Its commands: SetCPUMonitoring, GetCPUUsage, GetMemInfo.
 class RTLocalTarget : public JQTarget {
 public:
-    RTLocalTarget(LStrHandle className, ConstPStr instanceName, ConfigManager*, const JQGuidType* guid = nullptr);
+    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, ConfigManager*, OrNull<const JQGuidType*> guid = nullptr);
     TargetExecBehavior* IExecSubSystem(JQContext*, int32_t selector, JQContextBinding*) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext*) override { return true; }
     int32_t GetID() const override { return 0; }
-    MgErr CallCommand(LStrHandle command, JqVariant* in, JqVariant** out) override;
+    MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out) override;
     bool AllowReentrantDebugging() const override { return false; }
 };
 

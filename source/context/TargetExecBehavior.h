@@ -31,12 +31,12 @@ public:
     virtual MgErr ForceCompile(Gexon*, int32_t unused) = 0;
     virtual MgErr DoFPCloseCommand(Gexon*) = 0;
 
-    [[nodiscard]] virtual MgErr Go(DataSpace*) { return kNoErr; }
+    [[nodiscard]] virtual MgErr Go(OrNull<DataSpace*>) { return kNoErr; }
     virtual void Resume(IKQExecutionState*) = 0;
     virtual void Retry(IKQExecutionState*) = 0;
     virtual void Reset(DataSpace*, Bool32 wait) = 0;
     virtual MgErr ResetKQ(DataSpace*, Bool32 wait) = 0;
-    virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState*, DataSpace*) = 0;
+    virtual MgErr ResetTopLevelExecKQDS(IKQExecutionState*, OrNull<DataSpace*>) = 0;
 
     virtual JQTarget* GetJQTarget() = 0;
     virtual void* RTProtoServer() { return nullptr; }

@@ -31,9 +31,9 @@ public:
     // Each appends what fits into 255 characters; null appends nothing. A Pascal string goes through
     // DbgFmtPStr: without it, its address is written.
     DebugStream& operator<<(char c);
-    DebugStream& operator<<(const char* text);
-    DebugStream& operator<<(const LStr* text);
-    DebugStream& operator<<(LStrHandle text);
+    DebugStream& operator<<(OrNull<const char*> text);
+    DebugStream& operator<<(OrNull<const LStr*> text);
+    DebugStream& operator<<(OrNull<LStrHandle> text);
     DebugStream& operator<<(const void* pointer);
     DebugStream& operator<<(unsigned int value);
     DebugStream& operator<<(unsigned short value);
@@ -41,7 +41,7 @@ public:
     DebugStream& operator<<(int value);
     DebugStream& operator<<(short value);
     DebugStream& operator<<(const DbgFmtToDebugStream& value);
-    DebugStream& AppendRange(const void* begin, const void* end);
+    DebugStream& AppendRange(OrNull<const void*> begin, OrNull<const void*> end);
 
     void Emit();
     const char* Text() const { return m_text; }

@@ -29,7 +29,7 @@ public:
     virtual int32_t GetIsRunTime() = 0;
     virtual int32_t GetIsFullFeatureRunTime() = 0;
     // 0 when there is such a text; any other result leaves the output as it was.
-    virtual int32_t GetApplicationString(int32_t selector, PStr text, ConstPStr defaultText) = 0;
+    virtual int32_t GetApplicationString(int32_t selector, PStr text, OrNull<ConstPStr> defaultText) = 0;
     virtual const char* GetAppLanguage() = 0;
     virtual void DoBackgroundExec(int32_t flag) = 0;
     virtual int32_t BackgroundExecImportant() = 0;          // a WakeMode

@@ -6,6 +6,10 @@
 // A truth value as compiled code, outside libraries and shared interfaces have it: any but 0 is true.
 using Bool32 = int32_t;
 
+// The type of a parameter that may be null. Any other pointer or handle never is.
+template <class Pointer>
+using OrNull = Pointer;
+
 // A handle is the address of a master pointer, which holds the address of the data: the data
 // may move whenever the handle is resized, the handle stays.
 using UPtr = uint8_t*;

@@ -11,7 +11,7 @@
 
 using namespace fq::jq::remoteobject;
 
-DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model)
+DebuggerState::DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, OrNull<const DebuggerState*> model)
     : ISetDebuggerState(rDomain, isServer), m_unit(unit), m_flags(model ? model->Flags() : kDebugOff), m_marks(model ? model->CopyMarks() : Marks())
 {
 }
@@ -85,7 +85,7 @@ void DebuggerState::Insert(const CountedPtr<PendingNode>& node)
     m_pending.insert(isFirst ? m_pending.begin() : m_pending.end(), node);
 }
 
-static bool IsBeingReset(Gexon* unit, int32_t element)
+static bool IsBeingReset(OrNull<Gexon*> unit, int32_t element)
 {
     DSHeader* const header = ExecUnits().GetDSHeader(unit);
     const QElement* const held = header ? QEFromIdx(header, uint32_t(element)) : nullptr;
@@ -154,7 +154,7 @@ void DebuggerState::SetServerRef(uint32_t ref)
 
 // -- Highlighting
 
-bool DebuggerState::GetExecHiliteNode(int32_t* node) const
+bool DebuggerState::GetExecHiliteNode(OrNull<int32_t*> node) const
 {
     const std::lock_guard lock(m_lock);
     const auto latest = std::find_if(m_pending.rbegin(), m_pending.rend(), [](const PendingNode* pending) { return pending->nodeFlags & kNodeHilite; });

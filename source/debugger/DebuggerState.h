@@ -12,7 +12,7 @@ constexpr NodeDebugFlags kBreakPoints = kNodeSignalBreak | kNodeBreak;
 class DebuggerState final : public ISetDebuggerState {
 public:
     // With a model it begins with that one's flags and marks. Throws std::bad_alloc.
-    DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, const DebuggerState* model = nullptr);
+    DebuggerState(Gexon* unit, uint32_t rDomain, bool isServer, OrNull<const DebuggerState*> model = nullptr);
 
     // -- DebugStateBits
     DebugStateBits Flags() const { return DebugStateBits(m_flags.load()); }
@@ -36,7 +36,7 @@ public:
     // The element is held now. Where the unit runs, nodes of others aren't taken, whoever sends them. std::bad_alloc
     void ExpectElement(int32_t element);
     void DontExpect(int32_t element);
-    bool GetExecHiliteNode(int32_t* node) const;
+    bool GetExecHiliteNode(OrNull<int32_t*> node) const;
     bool DoneHiliting(int32_t node);
     void ClearHiliteQueue();
 
@@ -44,11 +44,11 @@ public:
 
     // -- As bytes, and from them: see IDebugger
     void Flatten(BinDataWriter& writer) const;
-    MgErr Sync(BinDataReader& reader, bool merge, bool* changed);
+    MgErr Sync(BinDataReader& reader, bool merge, OrNull<bool*> changed);
     // Adds the breakpoints that another state of the same unit has; with replace also removes others. The procedure, which may be
     // null, hears of each. False: nothing has changed.
     using BreakPointChanged = void (*)(Gexon* unit, int32_t node, bool on, bool isNode);
-    bool MergeBreakPoints(const DebuggerState& other, bool replace, BreakPointChanged tell);
+    bool MergeBreakPoints(const DebuggerState& other, bool replace, OrNull<BreakPointChanged> tell);
 
     // -- Methods
     void SetServerRef(uint32_t ref) override;  // a mirror without server forgets the held nodes

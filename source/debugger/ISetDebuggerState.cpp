@@ -18,14 +18,14 @@ void ISetDebuggerState::SetServerRef(uint32_t ref)
     m_builder.SetServerRef(ref);
 }
 
-MgErr ISetDebuggerState::AddRChannel(RChannel* channel)
+MgErr ISetDebuggerState::AddRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::AddRChannel(channel);
     LookForObservers();
     return err;
 }
 
-MgErr ISetDebuggerState::RemoveRChannel(RChannel* channel)
+MgErr ISetDebuggerState::RemoveRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::RemoveRChannel(channel);
     LookForObservers();

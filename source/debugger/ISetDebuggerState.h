@@ -21,8 +21,8 @@ public:
     uint32_t GetType() const { return kType; }
     bool InheritsFrom(uint32_t type) const override { return type == kType; }
     void SetServerRef(uint32_t ref) override;
-    MgErr AddRChannel(fq::jq::remoteobject::RChannel* channel) override;
-    MgErr RemoveRChannel(fq::jq::remoteobject::RChannel* channel) override;
+    MgErr AddRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
+    MgErr RemoveRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
 
     bool IsObserved() const { return m_isObserved; }
     bool WasObserved() const { return m_wasObserved; }  // at any time

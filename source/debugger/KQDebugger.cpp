@@ -16,7 +16,7 @@
 
 using namespace fq::jq::remoteobject;
 
-KQDebugger::KQDebugger(Gexon* unit, JQContext* context, bool isServer, const KQDebugger* model)
+KQDebugger::KQDebugger(OrNull<Gexon*> unit, JQContext* context, bool isServer, OrNull<const KQDebugger*> model)
     : KQStepping(unit), m_state(unit, uint32_t(reinterpret_cast<uintptr_t>(context)), isServer, model ? &model->m_state : nullptr)
 {
     if (!unit)
@@ -185,7 +185,7 @@ template <class T> static void Store(T* out, T value)
 
 static Gexon* UnitOf(int32_t serverID, const Gexon* neighbour) { return ExecUnits().FindFromServerKQID(serverID, neighbour->GetContext()); }
 
-static bool StoreCaller(Gexon* caller, int32_t callerNode, Gexon** unit, int32_t* node)
+static bool StoreCaller(OrNull<Gexon*> caller, int32_t callerNode, Gexon** unit, int32_t* node)
 {
     if (!caller)
         return false;
@@ -325,7 +325,7 @@ void KQDebugger::KeepOwnState()
         m_own = {m_unit->m_instrState, m_unit->m_persistFlags1};
 }
 
-void KeepOwnStateOf(Gexon* unit)
+void KeepOwnStateOf(OrNull<Gexon*> unit)
 {
     if (auto* const debugger = unit ? dynamic_cast<KQDebugger*>(unit->GetDebugger()) : nullptr)
         debugger->KeepOwnState();
@@ -362,7 +362,7 @@ void KQDebugger::LetGo()
     Surely([&] { GiveBackOwnState(); });
 }
 
-MgErr KQDebugger::RemoveObserver(RChannel* channel)
+MgErr KQDebugger::RemoveObserver(OrNull<RChannel*> channel)
 {
     const MgErr err = m_state.RemoveRChannel(channel);
     if (!err)
@@ -370,7 +370,7 @@ MgErr KQDebugger::RemoveObserver(RChannel* channel)
     return err;
 }
 
-void KQDebugger::ObserverHasGone(RChannel* channel)
+void KQDebugger::ObserverHasGone(OrNull<RChannel*> channel)
 {
     (void)m_state.RemoveRChannel(channel);
     LetGo();

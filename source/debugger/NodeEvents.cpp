@@ -101,7 +101,7 @@ void Handle(const HeldClump& clump)
 
 }  // namespace
 
-void FireElement(Gexon* unit, uint32_t element)
+void FireElement(OrNull<Gexon*> unit, uint32_t element)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(unit))
         (void)Component<IDebuggee>::Get().Fire(header, element);  // it says what it misses

@@ -84,7 +84,7 @@ bool DebuggerState::TakeMarks(const Marks& marks, bool merge)
     return true;
 }
 
-bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, BreakPointChanged tell)
+bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, OrNull<BreakPointChanged> tell)
 {
     struct Change {
         int32_t node;

@@ -29,7 +29,7 @@ int32_t TwoButtonAlert(int32_t kind, const void* text, ConstPStr first, ConstPSt
 
 void HandleBuildKQHier(const uint32_t[8]) { Component<IEditor>::Get().UpdateVisibleKQFlag(); }
 
-static void ErrorText(Gexon* unit, Gexon* called, PStr text)
+static void ErrorText(Gexon* unit, OrNull<Gexon*> called, PStr text)
 {
     constexpr int32_t kErrorTexts = 313;
     uint8_t format[256] = {};
@@ -66,7 +66,7 @@ public:
             ::UpdateVisibleKQFlag();
     }
 
-    IDebugger* CreateDebugger(Gexon* unit, JQContext* context, bool local, bool throwOnNoMemory) override
+    IDebugger* CreateDebugger(OrNull<Gexon*> unit, JQContext* context, bool local, bool throwOnNoMemory) override
     {
         try {
             return new KQDebugger(unit, context, local);
@@ -106,7 +106,7 @@ public:
 
     // -- The user
 
-    void KQErrorNotify(Gexon* unit, DataSpace*, Gexon* called, int32_t, MgErr err, IKQErrorNotifyModifyString* modifier) override
+    void KQErrorNotify(Gexon* unit, DataSpace*, OrNull<Gexon*> called, int32_t, MgErr err, OrNull<IKQErrorNotifyModifyString*> modifier) override
     {
         if (err == kCancelledErr)
             return;
@@ -119,7 +119,7 @@ public:
         if (err && unit->Kind() != kPxCallerKQ)
             DBG_REPORT(kDWarn, "Internal error " << err << " occurred. " << DbgFmtPStr(text) << (isKnown ? ": " : "") << DbgFmtPStr(meaning));
     }
-    int32_t OneButtonAlert(int32_t kind, ConstPStr text, ConstPStr button, int32_t x, int32_t y, ConstPStr help) override
+    int32_t OneButtonAlert(int32_t kind, ConstPStr text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr> help) override
     {
         return ::OneButtonAlert(kind, text, button, x, y, help);
     }

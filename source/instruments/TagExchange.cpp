@@ -101,7 +101,7 @@ static void PutRecord(std::string* out, const TagRec& record, TextBlock* texts)
     out->append(sizeof record.identifier, 0);
 }
 
-std::string FlattenTagList(const TagList* list)
+std::string FlattenTagList(OrNull<const TagList*> list)
 {
     if (!list)
         return {};
@@ -120,7 +120,7 @@ std::string FlattenTagList(const TagList* list)
     return out += body;
 }
 
-TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, int32_t* changed)
+TagList* GetRemoteTagList(const CompatibilityTagInfo& info, ConstPStr address, int32_t port, OrNull<int32_t*> changed)
 {
     static constexpr uint8_t kOwner[] = "\x09localhost";  // all development hosts share the lists
     TagList* list = nullptr;

@@ -11,7 +11,7 @@ constexpr MgErr kNoProviderErr = 8;
 class TargetTagService : public ITargetTagService {
 public:
     // The answer of the class's provider; without one kNoProviderErr, but kArgErr for attributes and 0 for a menu item.
-    [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
+    [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
                                           const JqVariant* filter, int32_t flags, void* context);
     [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
                                                const JqVariant* filter, void* context);
@@ -19,13 +19,14 @@ public:
                                        int32_t flags, JqVariantArray*** items);
     MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
                                   int32_t flags, int32_t moreFlags);
-    MgErr GetInfo(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
-                  JqVariant* out);
+    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, uint32_t kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, int32_t flags,
+        OrNull<const JqVariant*> in,
+                  OrNull<JqVariant*> out);
     MgErr DoAction(uint32_t appRef, void* object, uint32_t kind, ConstPStr tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
                    JqVariant* out);
 
-    NameProvider* FindNameProvider(uint32_t appRef, ConstPStr tagClass, bool search);  // null: nobody serves the class
-    void RegisterNameProvider(uint32_t appRef, ConstPStr tagClass, NameProvider* provider, bool replace);
+    NameProvider* FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search);  // null: nobody serves the class
+    void RegisterNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider, bool replace);
     void RemoveContext(uint32_t appRef) override;
     MgErr UnInit() override { return kNoErr; }
 
@@ -35,11 +36,12 @@ private:
 
 std::unique_ptr<ITargetTagService> NewTargetTagService();
 void TagUninit();  // forgets all names and unloads their drivers; the next question begins anew
-TargetTagService* TagServiceOfContext(const JQContext* context);  // null: it has no target
+TargetTagService* TagServiceOfContext(OrNull<const JQContext*> context);  // null: it has no target
 
 // Chooses among the drivers of tags, the instruments and the names of machines, and registers the choice. Null: none fits.
-NameProvider* SearchNameProvider(uint32_t appRef, ConstPStr tagClass);
-[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, ConstPStr tagClass, NameProvider* provider);  // kNotSupportedErr: no server
+NameProvider* SearchNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass);
+[[nodiscard]] MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass,
+    OrNull<NameProvider*> provider);  // kNotSupportedErr: no server
 
 // For an application's users. server, which may be null, names the application server that is meant.
 [[nodiscard]] MgErr AppGetIOControlNames(JQContext* context, LStrHandle tagClass, LStrHandle server, _LStrArray*** names);
@@ -52,8 +54,8 @@ MgErr ResolveMachineAlias(JQContext* context, LStrHandle alias, LStrHandle* mach
 MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHandle* machine);
 
 extern "C" {
-MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, JqVariantArray*** details,
-                                 const JqVariant* filter, int32_t flags, void* argument);
+MgErr GetIOControlNamesOfContext(JQContext* context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                 const JqVariant* filter, int32_t flags, OrNull<void*> argument);
 MgErr GetIOControlAttributesOfContext(JQContext* context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
-                                      const JqVariant* filter, void* argument);
+                                      OrNull<const JqVariant*> filter, OrNull<void*> argument);
 }

@@ -112,12 +112,12 @@ static void FillEntry(ConstPStr pattern, UnitAccessEntry* entry)
     StdStringToPStr(isUsable ? unit : text, entry->text);
 }
 
-template <class Entry> static std::span<Entry> EntriesOf(UHandle list)
+template <class Entry> static std::span<Entry> EntriesOf(OrNull<UHandle> list)
 {
     return list ? std::span(reinterpret_cast<Entry*>(*list + sizeof(uint32_t)), *reinterpret_cast<uint32_t*>(*list)) : std::span<Entry>();
 }
 
-template <class Entry> static MgErr Build(UHandle* list, CPStrHandle patterns)
+template <class Entry> static MgErr Build(UHandle* list, OrNull<CPStrHandle> patterns)
 {
     const uint32_t count = patterns ? (*patterns)->count : 0;
     DSDisposeHandleAndClear(list);
@@ -257,7 +257,7 @@ const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict)
     return found == entries.rend() ? nullptr : &*found;
 }
 
-static bool Allows(const HostAccessEntry* entry) { return entry && entry->kind & kAccessAllowed; }
+static bool Allows(OrNull<const HostAccessEntry*> entry) { return entry && entry->kind & kAccessAllowed; }
 
 // By which it is known, too. Nothing: it isn't this machine.
 static std::optional<uint32_t> OtherOwnAddress(uint32_t ip)
@@ -269,7 +269,7 @@ static std::optional<uint32_t> OtherOwnAddress(uint32_t ip)
     return ip == own ? kThisMachine : own;
 }
 
-bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict)
+bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     if (!list)
         return false;
@@ -302,7 +302,7 @@ static MgErr BuildListOfSetting(int32_t number, UHandle* list)
 MgErr BuildHostAccessList(UHandle* list) { return BuildListOfSetting(233, list); }
 MgErr BuildPanelAccessList(UHandle* list) { return BuildListOfSetting(209, list); }
 
-int32_t JQSTcpAccessAllowed(const char* addressText)
+int32_t JQSTcpAccessAllowed(OrNull<const char*> addressText)
 {
     uint8_t text[256];
     uint32_t ip = 0;

@@ -63,7 +63,7 @@ extern HostNames gHostNames;
 // The entry that decides about an address, which is in network byte order; null: none. Strict: a pattern that refuses and can't
 // be used, or looked up, refuses everybody.
 const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict);
-bool TcpAccessCheck(UHandle list, uint32_t ip, bool strict);  // this machine's own addresses count as one
+bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict);  // this machine's own addresses count as one
 bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict);
 bool NeedsNames(UHandle list, uint32_t ip, bool strict);  // false: these two answer at once for the address
 
@@ -78,4 +78,4 @@ const UnitAccessEntry* FindKQAccessEntry(UHandle list, std::string_view name, Co
 inline constinit Lock<"gAccessPatternsLock"> gAccessPatternsLock;
 [[nodiscard]] MgErr BuildHostAccessList(UHandle* list);   // of the setting for development hosts
 [[nodiscard]] MgErr BuildPanelAccessList(UHandle* list);  // of that of the web server
-extern "C" int32_t JQSTcpAccessAllowed(const char* addressText);  // whether a panel client may watch. 1: yes
+extern "C" int32_t JQSTcpAccessAllowed(OrNull<const char*> addressText);  // whether a panel client may watch. 1: yes

@@ -112,7 +112,7 @@ void MessageConnection::WatchPeer() const
 
 // -- Writing. What is long goes part by part: each shows that the peer still takes something.
 
-MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, bool* added)
+MgErr MessageConnection::Send(std::unique_ptr<ConnWriteQueElm> message, ConnWriteQueue::Options options, OrNull<bool*> added)
 {
     constexpr int32_t kMostMessages = 65536;  // the units that run have more to tell than the peer takes
     if (m_stage >= kIsMute)

@@ -288,7 +288,7 @@ const std::string& SvcLocUtil_GetJQTreeName()
     return name;
 }
 
-MgErr ServLocRememberRegisteredServiceName(const char* name)
+MgErr ServLocRememberRegisteredServiceName(OrNull<const char*> name)
 {
     if (!name)
         return kArgErr;
@@ -298,7 +298,7 @@ MgErr ServLocRememberRegisteredServiceName(const char* name)
     });
 }
 
-MgErr ServLocForgetRegisteredServiceName(const char* name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
+MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name) { return name ? gManageSLRegisteredJQServices.Forget(name) : kArgErr; }
 
 namespace {
 struct ServLocInterfaceService : BasicService {

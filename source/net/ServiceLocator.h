@@ -4,6 +4,7 @@
 // Any thread may call. An operation ends with exactly one call of its procedure: on the start-up thread where that is asked
 // for, else on the one that finishes it. A name may begin with a slash, which doesn't count; it must not be empty.
 #pragma once
+#include "core/Types.h"
 #include "net/NetErrors.h"
 #include <string>
 #include <string_view>
@@ -33,8 +34,8 @@ const std::string& SvcLocUtil_GetJQTreeName();   // above the names of this engi
 
 // For outside code that registers services by itself, afterwards, and wants them removed with the engine's. kArgErr: no name. kMemErr.
 // kFailureErr: it was not remembered.
-extern "C" MgErr ServLocRememberRegisteredServiceName(const char* name);
-extern "C" MgErr ServLocForgetRegisteredServiceName(const char* name);
+extern "C" MgErr ServLocRememberRegisteredServiceName(OrNull<const char*> name);
+extern "C" MgErr ServLocForgetRegisteredServiceName(OrNull<const char*> name);
 
 class BasicService;
 BasicService* GetServLocInterfaceService();

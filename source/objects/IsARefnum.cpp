@@ -7,7 +7,7 @@
 
 static constinit std::array<std::atomic<IsARefnumFn>, kRefnumFactories> gIsARefnumFunctions{};
 
-MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFn function)
+MgErr RegisterIsARefnumFunction(int32_t kind, OrNull<IsARefnumFn> function)
 {
     if (!function || uint32_t(kind) >= gIsARefnumFunctions.size()) {
         DBG_REPORT(kDWarnInternal, "RegisterIsARefnumFunction : fnPtr should not be NULL");

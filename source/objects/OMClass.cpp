@@ -30,7 +30,7 @@ OMNames::OMNames(const std::string& aName, const std::string& aLocalName, const 
 {
 }
 
-OMParent::OMParent(OMClass* parent, OMParentMark mark) : parent(parent), mark(mark)
+OMParent::OMParent(OrNull<OMClass*> parent, OMParentMark mark) : parent(parent), mark(mark)
 {
     if (parent)
         parent->AddRef();
@@ -78,7 +78,7 @@ OMClass* OMClass::LowestVisibleAncestor() const
     return !parent || parent->IsClassVisible() ? parent : parent->LowestVisibleAncestor();
 }
 
-MgErr OMClass::AddEvent(OMEvent* event)
+MgErr OMClass::AddEvent(OrNull<OMEvent*> event)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMEventList* const events = EventList();

@@ -39,7 +39,7 @@ enum OMParentMark : int32_t {
 // One link from a class to a parent, which it keeps alive.
 class OMParent : public IOMRefType {
 public:
-    OMParent(OMClass* parent, OMParentMark mark);
+    OMParent(OrNull<OMClass*> parent, OMParentMark mark);
 
     OMClass* const parent;
     const OMParentMark mark;
@@ -70,7 +70,7 @@ protected:
 class OMEvent : public OMMethod {
 public:
     // Tells those who wait for it. data is what the library handed over; only events of its types can be fired.
-    virtual MgErr Fire(uint32_t session, const TDROMId& id, void* data) { return kFailureErr; }
+    virtual MgErr Fire(uint32_t session, const TDROMId& id, OrNull<void*> data) { return kFailureErr; }
 
     uint32_t eventCode = 0;  // these are for generic refnums
     uint32_t eventFlags = 0;
@@ -133,7 +133,7 @@ public:
     const std::string& GetLocalName() const { return m_names->localName; }
     const std::string& GetDataName() const { return m_names->dataName; }
 
-    [[nodiscard]] MgErr AddEvent(OMEvent* event);  // kArgErr: null, or the class can have none
+    [[nodiscard]] MgErr AddEvent(OrNull<OMEvent*> event);  // kArgErr: null, or the class can have none
     OMEvent* FindEvent(int32_t code) const;        // a parent's before its own; null
     int32_t Accept(Visitor* visitor);              // 0: stopped
     bool HasMarkedParent() const;                  // it implements one

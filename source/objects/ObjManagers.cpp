@@ -112,7 +112,7 @@ OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& id)
 
 // Questions
 
-OMClass* ObjManagers::GetClass(const TDROMId& id, const JQContext* context, Bool32* created)
+OMClass* ObjManagers::GetClass(const TDROMId& id, OrNull<const JQContext*> context, OrNull<Bool32*> created)
 {
     OMClassMgr* const mgr = GetClassMgr(id);
     if (created)
@@ -144,13 +144,13 @@ MgErr ObjManagers::AddParentForClassId(const TDROMId& cls, const TDROMId& parent
     return mgr ? mgr->AddParentForClassId(cls, parent, mark) : kNoOMClassMgrErr;
 }
 
-MgErr ObjManagers::GetClassDataName(const TDROMId& id, std::string* name)
+MgErr ObjManagers::GetClassDataName(const TDROMId& id, OrNull<std::string*> name)
 {
     OMClassMgr* const mgr = GetClassMgr(id);
     return mgr ? mgr->GetClassDataName(id, name) : kNoOMClassErr;
 }
 
-MgErr OMGetClassDataName(const TDROMId& id, PStr name)
+MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name)
 {
     std::string text;
     const MgErr err = ObjManagers::GetClassDataName(id, &text);
@@ -203,7 +203,7 @@ OMEvent* OMFindClassEvent(const TDROMId& id, int32_t code, const char*)
 // Events of libraries
 
 // kArgErr unless the arguments can name a class.
-static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, TDROMId* id)
+static MgErr IdOfSession(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, TDROMId* id)
 {
     if (!session || !kindName || !*kindName || !className || !*className || !IsRCGenDAZuKind(kind))
         return kArgErr;
@@ -211,7 +211,8 @@ static MgErr IdOfSession(uint32_t session, RefnumKind kind, LStrHandle kindName,
     return kNoErr;
 }
 
-MgErr OMEventFired2(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
+MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
+    OrNull<void*> data)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -225,12 +226,12 @@ MgErr OMEventFired2(uint32_t session, RefnumKind kind, LStrHandle kindName, LStr
     });
 }
 
-MgErr OMEventFired(uint32_t session, LStrHandle kindName, LStrHandle className, int32_t eventCode, void* data)
+MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> data)
 {
     return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, data);
 }
 
-MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, LStrHandle kindName, LStrHandle className)
+MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -253,8 +254,10 @@ static constinit struct : IObjectManagerForTDCore {
         const ThMutexHolder hold(gRefObjMutex);
         return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, gMyComputerJQContext); });
     }
-    MgErr GMCookieToSesn(const void* refnum, uint32_t* session, int32_t) override { return ::GMCookieToSesn(ObjectAt(refnum), session, nullptr); }
-    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace, JQDataWriter* writer, int32_t mode) override
+    MgErr GMCookieToSesn(OrNull<const void*> refnum, OrNull<uint32_t*> session,
+        int32_t) override { return ::GMCookieToSesn(ObjectAt(refnum), session, nullptr); }
+    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace,
+        OrNull<JQDataWriter*> writer, int32_t mode) override
     {
         return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnum : nullptr, writer, mode);
     }

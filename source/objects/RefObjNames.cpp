@@ -5,7 +5,7 @@
 #include "types/kinds/refnums/RefnumServices.h"
 #include <string_view>
 
-bool IsReallyUnnamedObj(const RefObject* object) { return !object || LHStrLen(object->name) <= 0; }
+bool IsReallyUnnamedObj(OrNull<const RefObject*> object) { return !object || LHStrLen(object->name) <= 0; }
 
 bool IsUnnamedObj(const RefObject* object)
 {
@@ -35,7 +35,7 @@ int32_t ResourceObjNameStrCmp(const RefObject* object, LStrHandle text, bool cas
     return CompareNames(NameOf(object), text, caseSensitive, reverse);
 }
 
-int32_t ResourceObjNameSubStrCmp(const RefObject* object, ConstPStr text, bool caseSensitive, bool reverse)
+int32_t ResourceObjNameSubStrCmp(const RefObject* object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse)
 {
     struct {
         int32_t cnt;
@@ -46,7 +46,7 @@ int32_t ResourceObjNameSubStrCmp(const RefObject* object, ConstPStr text, bool c
     return ResourceObjNameStrCmp(object, &longText, caseSensitive, reverse);
 }
 
-MgErr CopyRsrcObjNameToStr(const RefObject* object, LStrHandle* text, int32_t maxLength)
+MgErr CopyRsrcObjNameToStr(const RefObject* object, OrNull<LStrHandle*> text, int32_t maxLength)
 {
     if (!text)
         return kArgErr;
@@ -76,12 +76,12 @@ void FlattenRsrcObjName(const RefObject* object, JQDataWriter* writer)
 // For the types, which hand over the address of a refnum
 
 static constinit struct : IReferenceManagerForTDCore {
-    int32_t ResourceObjNameLength(const void* refnum) override { return ::ResourceObjNameLength(ObjectAt(refnum)); }
-    MgErr CopyRsrcObjNameToStr(const void* refnum, void* text, int32_t declaredSize) override
+    int32_t ResourceObjNameLength(OrNull<const void*> refnum) override { return ::ResourceObjNameLength(ObjectAt(refnum)); }
+    MgErr CopyRsrcObjNameToStr(OrNull<const void*> refnum, void* text, int32_t declaredSize) override
     {
         return refnum ? ::CopyRsrcObjNameToStr(ObjectAt(refnum), static_cast<LStrHandle*>(text), declaredSize) : kArgErr;
     }
-    void FlattenRsrcObjName(const void* refnum, JQDataWriter* writer) override { ::FlattenRsrcObjName(ObjectAt(refnum), writer); }
+    void FlattenRsrcObjName(OrNull<const void*> refnum, JQDataWriter* writer) override { ::FlattenRsrcObjName(ObjectAt(refnum), writer); }
 } gNamesForTypes;
 
 IReferenceManagerForTDCore* GetReferenceManagerForTDCore() { return &gNamesForTypes; }

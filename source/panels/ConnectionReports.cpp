@@ -102,7 +102,7 @@ MgErr FPGetConnectionStatus(UHandle* array)
     });
 }
 
-MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, int32_t* active)
+MgErr KQConnectionStatus(const Gexon* unit, UHandle* array, OrNull<int32_t*> active)
 {
     return CodeOf([&] {
         std::vector<Viewing> all;

@@ -8,7 +8,7 @@
 
 bool IsLaidOutAs(const TDR& type, const TDR& other) { return !(type.CmpTD(other, kCmpAnyTypedef) & ~(kDiffSlight | kDiffEnumItems)); }
 
-static void FreeDescriptor(void* descriptor)
+static void FreeDescriptor(OrNull<void*> descriptor)
 {
     if (!descriptor)
         return;
@@ -208,7 +208,7 @@ int32_t ParamVector::PutEntry(TCPServerParamPacket& packet, uint32_t peerVersion
     return size + packet.Align2();
 }
 
-void ParamVector::Put(TCPServerParamPacket& packet, uint32_t peerVersion, const Outcome* outcome, bool hasOwnFlags) const
+void ParamVector::Put(TCPServerParamPacket& packet, uint32_t peerVersion, OrNull<const Outcome*> outcome, bool hasOwnFlags) const
 {
     const bool wholeFlags = hasOwnFlags || peerVersion >= kFirstWithFlags;
     packet.PutLong(uint32_t(Count()));

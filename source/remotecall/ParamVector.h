@@ -58,7 +58,7 @@ public:
         ConstPStr text;
     };
     // Outcome null: parameters. Own flags go back whole to who sent them whole.
-    void Put(TCPServerParamPacket& packet, uint32_t peerVersion, const Outcome* outcome, bool hasOwnFlags) const;
+    void Put(TCPServerParamPacket& packet, uint32_t peerVersion, OrNull<const Outcome*> outcome, bool hasOwnFlags) const;
 
 private:
     struct Reading;

@@ -31,7 +31,7 @@ public:
     MgErr AliveCheck();
     // Unless one is under way already. The waiter, which stays the connection's, ends with the answer; null in *waiter: there is
     // none. One that nobody keeps is handed out again.
-    MgErr SendPing(CheckConnAsyncRef** waiter = nullptr);
+    MgErr SendPing(OrNull<CheckConnAsyncRef**> waiter = nullptr);
     void KeepWaiters() { m_waitersAreKept = true; }
     void DropNewestWaiter();
 

@@ -61,7 +61,8 @@ private:
 
 class ProxyAppMethAsyncRef final : public MethAsyncRef {
 public:
-    ProxyAppMethAsyncRef(AppRefCore* app, int32_t classId, int32_t method, int32_t count, JQObjParamRec* parameters, Gexon* owner, uint32_t kqRef)
+    ProxyAppMethAsyncRef(OrNull<AppRefCore*> app, int32_t classId, int32_t method, int32_t count, OrNull<JQObjParamRec*> parameters,
+        Gexon* owner, uint32_t kqRef)
         : MethAsyncRef(app, classId, method, count, parameters), owKQ(owner), kqRefnum(kqRef) {}
     const char* GetClassString() const override { return "ProxyAppMethAsyncRef"; }
     Gexon* GetOwnerKQ() const override { return owKQ; }

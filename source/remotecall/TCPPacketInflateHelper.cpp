@@ -16,7 +16,7 @@
 #include <cstring>
 #include <vector>
 
-TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, UHandle body, int32_t size)
+TCPPacketInflateHelper::TCPPacketInflateHelper(const JQContext* context, OrNull<UHandle> body, int32_t size)
     : m_context(context), m_body(body), m_room(body ? DSGetHandleSize(body) : 0)
 {
     if (body)
@@ -111,7 +111,7 @@ LStrHandle TCPPacketInflateHelper::ReadLStrHandle(bool advance)
     return copy;
 }
 
-TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersion, uint32_t* bytes)
+TDR TCPPacketInflateHelper::ReadTypeDescriptor(bool advance, uint32_t peerVersion, OrNull<uint32_t*> bytes)
 {
     return peerVersion > kLastOldTypeDescriptorsVersion ? ReadTypeDescriptorFromFlatTDR(advance, peerVersion, bytes)
                                                         : ReadTypeDescriptorFromTDP(advance, bytes);
@@ -127,7 +127,7 @@ uint32_t TCPPacketInflateHelper::SizeOfTypeLike(const TDR& expected, std::string
     return type && !type.CmpTD(expected, compareFlags) ? size : 0;
 }
 
-TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, uint32_t* bytes)
+TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, OrNull<uint32_t*> bytes)
 {
     if (bytes)
         *bytes = 0;
@@ -146,7 +146,7 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptorFromTDP(bool advance, uint32_t* by
     return type;
 }
 
-TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, uint32_t* bytes)
+TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t peerVersion, OrNull<uint32_t*> bytes)
 {
     if (bytes)
         *bytes = 0;
@@ -169,8 +169,8 @@ TDR TCPPacketInflateHelper::ReadTypeDescriptorFromFlatTDR(bool advance, uint32_t
     return type;
 }
 
-MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, void* datum, uint32_t peerVersion, int32_t extra, int32_t size,
-                                            const JQContext* context, bool advance)
+MgErr TCPPacketInflateHelper::UnFlattenData(const TDR& type, OrNull<void*> datum, uint32_t peerVersion, int32_t extra, int32_t size,
+                                            OrNull<const JQContext*> context, bool advance)
 {
     if (!m_body)
         return kNoErr;

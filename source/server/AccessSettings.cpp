@@ -11,8 +11,9 @@
 #include <utility>
 
 static constinit struct : IKQServerSecurity {
-    void BuildAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildAccessList(list, text); }  // without memory it refuses everybody
-    void BuildKQAccessList(UHandle* list, CPStrHandle text) override { (void)::BuildKQAccessList(list, text); }
+    void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildAccessList(list,
+        text); }  // without memory it refuses everybody
+    void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildKQAccessList(list, text); }
     void TellOfUnusable(int32_t setting, CPStrHandle text) override { TellOfUnusablePatterns(setting, text); }
     bool ExportListAllows(UHandle list, const std::string& name, ConstPath file) override
     {
@@ -79,7 +80,7 @@ static MgErr ReadPatterns(const std::vector<std::string>& patterns, AccessListKi
 }
 
 static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind, Patterns check, SavedSetting saved, CPStrHandle* stored,
-                     UHandle* list, CPStrHandle defaults)
+                     OrNull<UHandle*> list, OrNull<CPStrHandle> defaults)
 {
     AutoDSHandle<CPStrHandle> patterns;
     if (const MgErr err = ReadPatterns(texts, kind, check, patterns.Slot()))
@@ -106,14 +107,15 @@ static MgErr Replace(const std::vector<std::string>& texts, AccessListKind kind,
     return kNoErr;
 }
 
-MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, UHandle* list,
-                       CPStrHandle defaults)
+MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, OrNull<UHandle*> list,
+                       OrNull<CPStrHandle> defaults)
 {
     return Replace(patterns, kind, Patterns::kChecked, saved, stored, list, defaults);
 }
 
-MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored, UHandle* list,
-                         CPStrHandle defaults)
+MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
+    OrNull<UHandle*> list,
+                         OrNull<CPStrHandle> defaults)
 {
     return Replace(patterns, kind, Patterns::kAsTheyAre, saved, stored, list, defaults);
 }

@@ -25,7 +25,7 @@ struct SavedSetting {
 
 // New patterns in place of the old ones, which stay after an error. The next start finds them. kArgErr: one of them is no pattern.
 [[nodiscard]] MgErr SetAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
-                                     UHandle* list, CPStrHandle defaults);
+                                     OrNull<UHandle*> list, OrNull<CPStrHandle> defaults);
 // The same for a list that a development host keeps: what is no pattern stays in it, and is not used.
 [[nodiscard]] MgErr StoreAppAccessList(const std::vector<std::string>& patterns, AccessListKind kind, SavedSetting saved, CPStrHandle* stored,
-                                       UHandle* list, CPStrHandle defaults);
+                                       OrNull<UHandle*> list, OrNull<CPStrHandle> defaults);

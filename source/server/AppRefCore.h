@@ -69,7 +69,7 @@ public:
 
     // -- Units
     virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
-    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
+    virtual MgErr GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
     // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.
@@ -78,7 +78,8 @@ public:
     virtual MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     // Of an object in a unit, or, without a unit's refnum, in another object.
-    virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, LStrHandle, _LStrArray** names, int32_t nextWord, LStrHandle,
+    virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, OrNull<LStrHandle>, OrNull<_LStrArray**> names,
+        int32_t nextWord, OrNull<LStrHandle>,
                             uint32_t unused, JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) = 0;
 
     // -- Release
@@ -87,12 +88,12 @@ public:
     virtual int32_t DieIfUnreferenced() = 0;
 
     // -- Objects, projects, targets
-    virtual MgErr ReleaseObjRef(JQObjRef* ref) = 0;
-    virtual MgErr DestroyObjRef(JQObjRef* ref) = 0;
+    virtual MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) = 0;
+    virtual MgErr DestroyObjRef(OrNull<JQObjRef*> ref) = 0;
     virtual MgErr ReleaseProjRef(ProjRef* ref) = 0;
     virtual MgErr DestroyProjRef(ProjRef* ref) = 0;
-    virtual MgErr ReleaseJQTargetRef(JQTargetRef* ref) = 0;
-    virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
+    virtual MgErr ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) = 0;
+    virtual MgErr DestroyJQTargetRef(OrNull<JQTargetRef*> ref) = 0;
     virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
@@ -135,7 +136,7 @@ protected:
     uint32_t NewAppRef();  // one more refnum of this object, which NumAppRefs counts. 0: no memory
     uint32_t NewUncountedAppRef() { return gAppRefJar.NewCookie(this); }
     MgErr FreeAppRef(uint32_t appRef);  // either
-    static std::string FormatLine(const char* format, va_list args, const char* withoutFormat);  // for the log
+    static std::string FormatLine(OrNull<const char*> format, va_list args, const char* withoutFormat);  // for the log
 
     bool m_hasEnded = false;  // goes as soon as nobody is inside
 
@@ -156,7 +157,7 @@ bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
 MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none. Of another machine: the main thread does it later
 void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
-MgErr JQAppRefArrayRelease(const UHandle refs);  // as compiled code has them: a count, then the refnums. The first error
+MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);  // as compiled code has them: a count, then the refnums. The first error
 MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome);
 inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for those who neither wait nor read a text
 {

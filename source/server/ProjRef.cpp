@@ -44,7 +44,7 @@ bool CompareProjRefs(uint32_t a, uint32_t b)
     return first->GetProjectItem() == second->GetProjectItem();
 }
 
-MgErr ProjRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, ProjRefRelease, CleanupOf(kReleaseProjRef)); }
+MgErr ProjRefArrayRelease(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, ProjRefRelease, CleanupOf(kReleaseProjRef)); }
 
 MgErr ThisApp::ReleaseProjRef(ProjRef*) { return kArgErr; }
 MgErr ThisApp::DestroyProjRef(ProjRef*) { return kArgErr; }

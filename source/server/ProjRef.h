@@ -63,4 +63,4 @@ MgErr GetProjRef(uint32_t ref, ProjRef** out, bool validates);  // kBadObjRefErr
 bool CompareProjRefs(uint32_t a, uint32_t b);                   // the same item, or provider
 inline int32_t CompareSceneRefs(uint32_t a, uint32_t b) { return 0; }
 inline MgErr ProjRefRelease(uint32_t ref) { return kNotInThisSystemErr; }
-MgErr ProjRefArrayRelease(const UHandle refs);
+MgErr ProjRefArrayRelease(OrNull<const UHandle> refs);

@@ -20,7 +20,7 @@ MgErr AutoOpen(const DSTM* map, uint32_t entry)
     return NamesInterface(type) ? kAutomationErr : kNoErr;
 }
 
-static MgErr CloseOne(const TDR& type, const void* refnum)
+static MgErr CloseOne(const TDR& type, OrNull<const void*> refnum)
 {
     if (type.IsDotNetRef())
         return TDRDotNetRefnum(type).HasTypeName() ? kNotInThisSystemErr : kNoErr;
@@ -31,7 +31,7 @@ static MgErr CloseOne(const TDR& type, const void* refnum)
     return refnum ? kAutomationErr : kNothingToCloseErr;
 }
 
-MgErr AutoClose(const DSTM* map, uint32_t entry, const void* refnum)
+MgErr AutoClose(const DSTM* map, uint32_t entry, OrNull<const void*> refnum)
 {
     const TDR& type = map->GetTME(entry).GetTD();
     const TDRArrayBase array(type);
@@ -44,12 +44,12 @@ MgErr AutoClose(const DSTM* map, uint32_t entry, const void* refnum)
     return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, refnum) : kNoErr;
 }
 
-MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t, DSHeader* header, int32_t extra)
+MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t, OrNull<DSHeader*> header, int32_t extra)
 {
     return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, extra);
 }
 
-MgErr DotNetSetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t node, DSHeader* header, int32_t extra)
+MgErr DotNetSetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t node, OrNull<DSHeader*> header, int32_t extra)
 {
     if (cluster && LHStrLen(cluster->source))
         return SetErrorIOClust(cluster, status, code, kErrSourceLStr, cluster->source, header, extra);

@@ -150,8 +150,8 @@ public:
     void SetCPTM(const TDR& td) { m_cpTM = td; }
     TDR& GetSecondaryTD() { return m_secondaryTD; }
     // Bits of CompareInterface: 0 equal, -1 no comparison was possible.
-    int32_t CompareInterface(LinkRef* member, void* errList, void* reply);
-    int32_t CheckDynamicDispatchInterface(void* errList, void* reply);  // 0: it may override what it overrides
+    int32_t CompareInterface(OrNull<LinkRef*> member, OrNull<void*> errList, OrNull<void*> reply);
+    int32_t CheckDynamicDispatchInterface(OrNull<void*> errList, OrNull<void*> reply);  // 0: it may override what it overrides
 
     void SetLoadSource(LoadInstrumentSource* source) { m_loadSource = source; }
     void ClearLoadSource() { m_loadSource = nullptr; }
@@ -171,7 +171,7 @@ public:
     void ValidateCodeGenFlags();
     uint32_t GetCodeGenField(int32_t field) const { return m_codeGenFlags >> 2 * field & 3; }
     void SetCodeGenField(int32_t field, uint32_t value);
-    bool CanInline(std::vector<int32_t>* refusals);
+    bool CanInline(OrNull<std::vector<int32_t>*> refusals);
     bool NeedsDSRecording();
     bool MayPatchNow();
     MgErr RenameControlTypedef();
@@ -262,14 +262,14 @@ private:
 Gexon* FindKQByName(const QualifiedName& name, const JQContext* context);
 Gexon* FindKQByIdentity(const LinkIdentity& identity);
 Gexon* FindOriginalKQByIdentity(const LinkIdentity& identity);  // looks further, and gives the original of a clone
-Gexon* FindKQFromServerKQID(int32_t id, JQContext* context);
-bool IsKQLinkObjPersist2Bit27(LinkObj*);
+Gexon* FindKQFromServerKQID(int32_t id, OrNull<JQContext*> context);
+bool IsKQLinkObjPersist2Bit27(OrNull<LinkObj*>);
 
 // Kinds 0, 1, 2 and 6; 3 to 5 mean 0.
 JQGuidType GetKQSignature(const Gexon*, int32_t kind);
 void UnsafeSetKQSignature(Gexon*, const JQGuidType& value, int32_t kind);
 
 // [KQ "name" (0x...)]; null has an empty name.
-DebugStream& DbgStreamPrintKQ(DebugStream&, const Gexon*);
-inline DebugStream& operator<<(DebugStream& stream, const Gexon* unit) { return DbgStreamPrintKQ(stream, unit); }
-std::string GetKQDebugString(const Gexon*);
+DebugStream& DbgStreamPrintKQ(DebugStream&, OrNull<const Gexon*>);
+inline DebugStream& operator<<(DebugStream& stream, OrNull<const Gexon*> unit) { return DbgStreamPrintKQ(stream, unit); }
+std::string GetKQDebugString(OrNull<const Gexon*>);

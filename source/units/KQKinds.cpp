@@ -40,7 +40,7 @@ SubSystemKQ::SubSystemKQ(const SubSystemKQ& original, const LinkIdentity& identi
 
 SubSystemKQ::~SubSystemKQ() { JqVariantDestroy(m_simParams); }
 
-MgErr SubSystemKQ::SetSimParam(const JqVariant* value)
+MgErr SubSystemKQ::SetSimParam(OrNull<const JqVariant*> value)
 {
     if (value)
         return JqVariantCopy(value, &m_simParams);

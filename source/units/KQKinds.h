@@ -30,7 +30,7 @@ public:
     Gexon* CreateClone(const LinkIdentity& identity, int32_t number) override;
     MgErr LoadClassSpecificResources(LoadInstrumentSource* source, int32_t id) override;
     JqVariant** SimParamsPtr() { return &m_simParams; }
-    [[nodiscard]] MgErr SetSimParam(const JqVariant* value);  // null: none
+    [[nodiscard]] MgErr SetSimParam(OrNull<const JqVariant*> value);  // null: none
 
 private:
     JqVariant* m_simParams = nullptr;

@@ -201,7 +201,7 @@ void KQReservation::DoSubUnits(Gexon* unit)
     VisitTypedefs(unit);
 }
 
-void KQReservation::DoDataSpace(DataSpace* dataSpace)
+void KQReservation::DoDataSpace(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace)
         return;
@@ -244,7 +244,7 @@ bool KQReservation::CountUnit(Gexon* unit)
     return true;
 }
 
-void KQReservation::VisitUnit(Gexon* unit)
+void KQReservation::VisitUnit(OrNull<Gexon*> unit)
 {
     if (!unit) {
         DBG_REPORT(kDWarn, "NULL KQ is *not* valid here");
@@ -340,7 +340,7 @@ void KQReservation::RunInvariantCode(DataSpace* dataSpace)
     }
 }
 
-void KQReservation::VisitDataSpace(DataSpace* dataSpace)
+void KQReservation::VisitDataSpace(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     Gexon* const unit = header ? header->unit : nullptr;

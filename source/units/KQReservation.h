@@ -20,12 +20,12 @@ public:
     // One of these, once. They throw without memory, with what is reserved until then still reserved.
     void DoUnit(Gexon* unit);
     void DoSubUnits(Gexon* unit);              // all that it calls, but not the unit itself
-    void DoDataSpace(DataSpace* dataSpace);    // null does nothing
+    void DoDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
     void DoNewPooledClone(DataSpace* dataSpace);
 
     // For what the request meets on its way: they go with the others.
-    void VisitUnit(Gexon* unit);
-    void VisitDataSpace(DataSpace* dataSpace);  // null does nothing
+    void VisitUnit(OrNull<Gexon*> unit);
+    void VisitDataSpace(OrNull<DataSpace*> dataSpace);  // null does nothing
 
     // What was asked for, to do it again.
     struct Root {

@@ -49,7 +49,7 @@ PathRef FileIn(PathRef folder, const char* name)
     return folder;
 }
 
-MgErr OpenTargetModule(const char* name, ExtLib_t** library)
+MgErr OpenTargetModule(const char* name, OrNull<ExtLib_t**> library)
 {
     const PathRef* const shared = gMGApp ? gMGApp->GetSharedDirectory() : nullptr;
     if (!shared)
@@ -63,7 +63,7 @@ MgErr OpenTargetModule(const char* name, ExtLib_t** library)
 constinit ModuleEntries<TargetEntries> gTargetModule("fqdp_target_end.dll", kEntries, nullptr, OpenTargetModule);
 bool gTargetRuns = false;
 
-void StartTarget(const char* configFileName)
+void StartTarget(OrNull<const char*> configFileName)
 {
     hyx::Vector<hyx::WString> handlerFolders;
     handlerFolders.push_back(TextOf(FileIn(FolderFrom(FResDir), "ScanEngineHandlers")));

@@ -53,7 +53,7 @@ extern "C" {
 
 constexpr uint32_t kCreateDefaultProjectWhichLoadsProviders = 0x01000000;  // for generic clients, and without effect
 // The kind has 24 bits, options those above. kArgErr: an option that is none; kMemErr: no such kind. A null place: no client is made.
-[[nodiscard]] MgErr InitJQClient(CJQClient** client, uint32_t kindAndOptions, const void* argument);
+[[nodiscard]] MgErr InitJQClient(OrNull<CJQClient**> client, uint32_t kindAndOptions, const void* argument);
 MgErr WaitJQClientReady(CJQClient* client);
 MgErr UninitJQClient(CJQClient* client);
 

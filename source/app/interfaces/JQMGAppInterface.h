@@ -20,7 +20,7 @@ public:
     int32_t GetIsBoundApp() override;
     int32_t GetIsRunTime() override { return 1; }
     int32_t GetIsFullFeatureRunTime() override { return 0; }
-    int32_t GetApplicationString(int32_t selector, PStr, ConstPStr) override { return 1; }
+    int32_t GetApplicationString(int32_t selector, PStr, OrNull<ConstPStr>) override { return 1; }
     const char* GetAppLanguage() override;
     void DoBackgroundExec(int32_t flag) override;
     int32_t BackgroundExecImportant() override;

@@ -38,7 +38,7 @@ void JQMainInterface::KillTimer(int32_t id) { (void)WKillTimer(wAPPWIND, id); }
 bool JQMainInterface::IgnoreDueToNestingFlags(uint32_t loops) { return ::IgnoreDueToNestingFlags(loops); }
 uint32_t JQMainInterface::WLoopMask(LoopKind loopKind) { return ::WLoopMask(loopKind); }
 
-int32_t JQMainInterface::UIThreadExecutionStatus(EContext* runner)
+int32_t JQMainInterface::UIThreadExecutionStatus(OrNull<EContext*> runner)
 {
     const QElement* const running = runner ? runner->running.Get() : nullptr;
     const JQContext* const unitContext = running && running->dataSpace ? DSGetKQContext(running->dataSpace) : nullptr;

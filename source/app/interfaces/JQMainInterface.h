@@ -16,7 +16,7 @@ public:
     bool IsAppExiting() override;
     bool IgnoreDueToNestingFlags(uint32_t loops) override;
     uint32_t WLoopMask(LoopKind loopKind) override;
-    int32_t UIThreadExecutionStatus(EContext* runner) override;
+    int32_t UIThreadExecutionStatus(OrNull<EContext*> runner) override;
     std::string CfgToken(int32_t number) { return ::CfgToken(number); }
     void* GetJQInternalStructRect() override;
     void RecordStatusPStr(ConstPStr line) override;

@@ -35,7 +35,7 @@ void UDClassAPILinkObj::UnlinkRefdBy(LinkRef* ref)
     m_fromParents.Remove(ref);
 }
 
-UDClassAPILinkObj* GetEldestAPI(UDClassAPILinkObj* api)
+UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api)
 {
     while (UDClassAPILinkObj* const parent = api ? api->GetParentAPI() : nullptr)
         api = parent;
@@ -51,14 +51,14 @@ std::vector<UDClassAPILinkObj*> UDClassAPILinkObj::ChildAPIs()
     return children;
 }
 
-static bool IsAtOrAbove(const UDClassAPILinkObj* above, const UDClassAPILinkObj* api)
+static bool IsAtOrAbove(const UDClassAPILinkObj* above, OrNull<const UDClassAPILinkObj*> api)
 {
     while (api && api != above)
         api = api->GetParentAPI();
     return api;
 }
 
-bool UDClassAPILinkObj::IsOverriddenBy(const LinkObj* unit)
+bool UDClassAPILinkObj::IsOverriddenBy(OrNull<const LinkObj*> unit)
 {
     LinkObj* const real = unit ? const_cast<LinkObj*>(unit)->GetRealLinkObj() : nullptr;
     const LinkRef* const ref = real ? LinkRefIterator(real->GetRefdBy(), UDClassLibToMemberKQLinkRef::kType).Current() : nullptr;

@@ -27,7 +27,8 @@ UDClassAPILinkObj::~UDClassAPILinkObj()
 
 LinkObj* UDClassAPILinkObj::GetRealLinkObj() { return m_library; }
 
-LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity)
+LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+    OrNull<const LinkIdentity**> identity)
 {
     if (type != kAccessLibrary)
         return AliasLinkObj::CheckContainingLibrary(type, library, identity);
@@ -39,7 +40,7 @@ LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkO
 }
 
 // A new API hears what is wrong below its class.
-MgErr UDClassAPILinkObj::CompleteCreationTail(LoadState* load)
+MgErr UDClassAPILinkObj::CompleteCreationTail(OrNull<LoadState*> load)
 {
     const MgErr err = ConstructAndTellReferBad(this, m_library, true, nullptr, nullptr);
     return err ? err : AliasLinkObj::CompleteCreationTail(load);
@@ -88,7 +89,7 @@ LinkIdentity ClassAPIs::MakeClassAPIIdentity(InvokeUsage usage, const std::strin
     return ClassAPIIdentity(m_library->Identity(), usage, member);
 }
 
-UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const
+UDClassAPILinkObj* ClassAPIs::FindClassAPI(InvokeUsage usage, const std::string& member, OrNull<MgErr*> err) const
 {
     UDClassAPILinkObj* api = nullptr;
     const MgErr findErr = CodeOf([&] { api = FindAPI(MakeClassAPIIdentity(usage, member)); });
@@ -126,7 +127,7 @@ static UDClassAPILinkObj* LoadAPI(const LinkIdentity& identity, LoadState* load)
     return api;
 }
 
-UDClassAPILinkObj* LoadAPILinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load)
+UDClassAPILinkObj* LoadAPILinkObj(OrNull<MgErr*> err, const LinkIdentity& identity, LoadState* load)
 {
     UDClassAPILinkObj* api = nullptr;
     MgErr result = CodeOf([&] { api = LoadAPI(identity, load); });
@@ -165,7 +166,7 @@ static UDClassLibToMemberKQLinkRef* FindNearestImplementation(UDClassAPILinkObj*
     return nullptr;
 }
 
-template <class Ref> static Ref* FindOrCreateAPIRef(MgErr* err, UDClassAPILinkObj* refer, const LinkIdentity& refee, LoadState* load)
+template <class Ref> static Ref* FindOrCreateAPIRef(MgErr* err, UDClassAPILinkObj* refer, const LinkIdentity& refee, OrNull<LoadState*> load)
 {
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, Ref::kType, false))
         return static_cast<Ref*>(found);
@@ -221,7 +222,7 @@ MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load)
 
 // -- References
 
-MgErr APIToAPILinkRef::LoadRefeeInternal(LoadState* load)
+MgErr APIToAPILinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
 {
     DBG_REPORT(kDWarn, "this function should never be called");
     MgErr err = kNoErr;
@@ -229,7 +230,7 @@ MgErr APIToAPILinkRef::LoadRefeeInternal(LoadState* load)
     return err;
 }
 
-MgErr APIToNearestImplKQLinkRef::LoadRefeeInternal(LoadState*)
+MgErr APIToNearestImplKQLinkRef::LoadRefeeInternal(OrNull<LoadState*>)
 {
     DBG_REPORT(kDWarn, "this function should never be called");
     return kNotFoundErr;

@@ -111,7 +111,7 @@ private:
         return m_reader->ReadSize();
     }
 
-    MgErr ReadBlock(const OMUDClass* cls, const ReadInstruction* from)  // null: it is stored as it is now
+    MgErr ReadBlock(const OMUDClass* cls, OrNull<const ReadInstruction*> from)  // null: it is stored as it is now
     {
         const int32_t size = TakeSize();
         if (size <= 0)  // also after an error

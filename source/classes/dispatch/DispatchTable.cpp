@@ -15,7 +15,7 @@ static int32_t EntryOf(int32_t index) { return index & 0xFF; }
 
 static constexpr int32_t kMostSteps = 255;
 
-void DispatchTable::Entry::SetUnit(Gexon* itsUnit)
+void DispatchTable::Entry::SetUnit(OrNull<Gexon*> itsUnit)
 {
     if (itsUnit && name != itsUnit->m_identity.SimpleName())
         name = itsUnit->m_identity.SimpleName();
@@ -72,7 +72,7 @@ int32_t DispatchTable::FindMethod(const std::string& name) const
 
 // -- Filling
 
-void DispatchTable::SetDispatchEntry(int32_t index, Gexon* unit)
+void DispatchTable::SetDispatchEntry(int32_t index, OrNull<Gexon*> unit)
 {
     const int32_t column = ColumnOf(index);
     if (column < 0 || column >= NumColumns())

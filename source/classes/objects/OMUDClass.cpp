@@ -41,7 +41,7 @@ OMUDClass* OMUDClass::GetTopmostClass()
     return top;
 }
 
-bool OMUDClass::IsAncestorOf(const OMUDClass* cls) const
+bool OMUDClass::IsAncestorOf(OrNull<const OMUDClass*> cls) const
 {
     for (const OMUDClass* parent = cls ? cls->GetParentClass() : nullptr; parent; parent = parent->GetParentClass())
         if (parent == this)
@@ -49,7 +49,7 @@ bool OMUDClass::IsAncestorOf(const OMUDClass* cls) const
     return false;
 }
 
-OMUDClass* OMUDClass::CommonAncestor(OMUDClass* a, OMUDClass* b)
+OMUDClass* OMUDClass::CommonAncestor(OrNull<OMUDClass*> a, OrNull<OMUDClass*> b)
 {
     if (!a || !b || a->IsPlaceholder() || b->IsPlaceholder())
         return nullptr;
@@ -60,14 +60,14 @@ OMUDClass* OMUDClass::CommonAncestor(OMUDClass* a, OMUDClass* b)
     return nullptr;
 }
 
-OMUDClass* OMUDClass::ChildOnPathTo(const OMUDClass* ancestor, OMUDClass* cls)
+OMUDClass* OMUDClass::ChildOnPathTo(const OMUDClass* ancestor, OrNull<OMUDClass*> cls)
 {
     while (cls && cls->GetParentClass() != ancestor)
         cls = cls->GetParentClass();
     return cls;
 }
 
-MgErr OMUDClass::CheckIsSameOrDescendant(const OMUDClass* target) const
+MgErr OMUDClass::CheckIsSameOrDescendant(OrNull<const OMUDClass*> target) const
 {
     return target && (target == this || target->IsAncestorOf(this)) ? kNoErr : kWrongClassErr;
 }

@@ -12,7 +12,7 @@ struct HObjListRec {
 static uint32_t SizeFor(int32_t count) { return sizeof(int32_t) + count * sizeof(void*); }
 
 // Null, reported, for a null handle.
-static HObjListRec** ListOf(void* handle, const char* caller)
+static HObjListRec** ListOf(OrNull<void*> handle, const char* caller)
 {
     if (!handle)
         DBG_REPORT(kDAbort, "NULL list in " << caller);
@@ -22,7 +22,7 @@ static HObjListRec** ListOf(void* handle, const char* caller)
 // A handle that cannot shrink keeps spare slots, which do no harm.
 static void ShrinkTo(HObjListRec** list, uint32_t size) { (void)DSSetHandleSize(list, size); }
 
-MgErr HObjListInsert(void* handle, void* object, int32_t index)
+MgErr HObjListInsert(OrNull<void*> handle, void* object, int32_t index)
 {
     HObjListRec** list = ListOf(handle, "HObjListInsert");
     if (!list)
@@ -39,7 +39,7 @@ MgErr HObjListInsert(void* handle, void* object, int32_t index)
     return kNoErr;
 }
 
-void* HObjListDelete(void* handle, int32_t index)
+void* HObjListDelete(OrNull<void*> handle, int32_t index)
 {
     HObjListRec** list = ListOf(handle, "HObjListDelete");
     if (!list || (*list)->count <= 0)
@@ -56,7 +56,7 @@ void* HObjListDelete(void* handle, int32_t index)
     return object;
 }
 
-int32_t HObjListSearch(void* handle, const void* object)
+int32_t HObjListSearch(OrNull<void*> handle, const void* object)
 {
     HObjListRec** list = ListOf(handle, "HObjListSearch");
     int32_t i = list ? (*list)->count - 1 : -1;
@@ -65,7 +65,7 @@ int32_t HObjListSearch(void* handle, const void* object)
     return i;
 }
 
-int32_t HObjListSearchDelete(void* list, const void* object)
+int32_t HObjListSearchDelete(OrNull<void*> list, const void* object)
 {
     int32_t index = HObjListSearch(list, object);
     if (index >= 0)
@@ -73,7 +73,7 @@ int32_t HObjListSearchDelete(void* list, const void* object)
     return index >= 0;
 }
 
-int32_t HObjListBringToFront(void* handle, void* object)
+int32_t HObjListBringToFront(OrNull<void*> handle, void* object)
 {
     HObjListRec** list = ListOf(handle, "HObjListBringToFront");
     if (!list)
@@ -88,7 +88,7 @@ int32_t HObjListBringToFront(void* handle, void* object)
     return 1;
 }
 
-void* HObjListSwap(void* handle, int32_t a, int32_t b)
+void* HObjListSwap(OrNull<void*> handle, int32_t a, int32_t b)
 {
     HObjListRec** list = ListOf(handle, "HObjListSwap");
     if (!list)
@@ -102,7 +102,7 @@ void* HObjListSwap(void* handle, int32_t a, int32_t b)
     return &record->objects[a];
 }
 
-void HCompactObjList(void* handle)
+void HCompactObjList(OrNull<void*> handle)
 {
     HObjListRec** list = ListOf(handle, "HCompactObjList");
     if (!list)

@@ -1,11 +1,12 @@
 // Pointer to an object that counts its references with AddRef and Release.
 #pragma once
+#include "core/Types.h"
 #include <cstddef>
 #include <utility>
 
 template <class T> class CountedPtr {
 public:
-    CountedPtr(T* object = nullptr) : m_object(object) { if (m_object) m_object->AddRef(); }
+    CountedPtr(OrNull<T*> object = nullptr) : m_object(object) { if (m_object) m_object->AddRef(); }
     CountedPtr(const CountedPtr& other) : CountedPtr(other.m_object) {}
     CountedPtr(CountedPtr&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
     ~CountedPtr() { if (m_object) m_object->Release(); }

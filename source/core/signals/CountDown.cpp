@@ -19,10 +19,10 @@ static ThEvent gStopTicker, gTickerStopped;  // kept from the first start on: a 
 
 void CDMgrSetRegister(uint32_t value) { std::atomic_ref(gCDReg).store(value); }
 uint32_t CDMgrGetRegister() { return std::atomic_ref(gCDReg).load(); }
-void CDMgrSetSecondRegister(uint32_t* reg) { gSecondReg = reg; }
+void CDMgrSetSecondRegister(OrNull<uint32_t*> reg) { gSecondReg = reg; }
 void ResetCountDownRegCallback() { CDMgrSetRegister(0); }
 
-MgErr CDMgrSetProc(CountDownProc proc)
+MgErr CDMgrSetProc(OrNull<CountDownProc> proc)
 {
     gCDProc = proc;
     return kNoErr;

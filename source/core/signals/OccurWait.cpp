@@ -3,7 +3,7 @@
 
 void OccurWaitInit(OccurWait* wait) { *wait = {}; }
 
-MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, void* arg)
+MgErr OccurWaitCreate(OccurWait* wait, OrNull<OccurProc> proc, OrNull<void*> arg)
 {
     if (!proc)
         return kArgErr;

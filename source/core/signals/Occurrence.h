@@ -39,10 +39,10 @@ MgErr InterruptSafeOccur(uint32_t occurrence);
 // one, armed again each time, once for every Occur.
 
 // 0: no memory. An occurrence that is 0 or gone leaves the handler unbound.
-uint32_t AllocOccurHdlr(uint32_t occurrence, OccurProc proc, void* arg);
-uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OccurProc proc, void* arg);
+uint32_t AllocOccurHdlr(uint32_t occurrence, OrNull<OccurProc> proc, OrNull<void*> arg);
+uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OrNull<OccurProc> proc, void* arg);
 // Also replaces the callback. With an occurrence of 0, or one that is gone, the handler ends up unbound.
-MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrence, OccurProc proc, void* arg);
+MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrence, OrNull<OccurProc> proc, void* arg);
 MgErr DeallocOccurHdlr(uint32_t handler);
 // A reset other than 0 ignores what happened to the occurrence before. kOccurGoneErr: the occurrence is gone, and
 // the callback has been called, marked as timed out.
@@ -68,7 +68,7 @@ constexpr int32_t kNoThreadGroup = 2048;
 MgErr LinkThreadGroup(int32_t threadIndex, int32_t targetIndex);
 // Called for each handler that fires for the group, by the thread that fires it. When this returns, the old
 // procedure is neither called nor running any more: don't call it out of such a procedure.
-MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg);
+MgErr SetThreadGroupProc(int32_t threadIndex, OrNull<OccurProc> proc, OrNull<void*> arg);
 // The same for who set a procedure with that argument for a thread that may have ended: its index may belong to another
 // thread by now, whose procedure stays.
 MgErr RemoveThreadGroupProc(int32_t threadIndex, const void* arg);
@@ -86,7 +86,7 @@ struct OccurWait {
     int32_t created;
 };
 void OccurWaitInit(OccurWait* wait);
-[[nodiscard]] MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, void* arg);  // kArgErr: no proc. kMemErr
+[[nodiscard]] MgErr OccurWaitCreate(OccurWait* wait, OrNull<OccurProc> proc, OrNull<void*> arg);  // kArgErr: no proc. kMemErr
 MgErr OccurWaitStart(OccurWait* wait, int32_t ms);  // replaces a pending one; below 0 only cancels it. kNoOccurWaitErr
 void OccurWaitCancel(OccurWait* wait);
 void OccurWaitDispose(OccurWait* wait);

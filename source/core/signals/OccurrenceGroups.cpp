@@ -237,7 +237,7 @@ static void WaitForSignals(const ThreadGroup& group)
         ThSleep(1);
 }
 
-MgErr SetThreadGroupProc(int32_t threadIndex, OccurProc proc, void* arg)
+MgErr SetThreadGroupProc(int32_t threadIndex, OrNull<OccurProc> proc, OrNull<void*> arg)
 {
     if (!IsThreadIndex(threadIndex))
         return kArgErr;

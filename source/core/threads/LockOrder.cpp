@@ -21,7 +21,7 @@ static constinit thread_local struct {
 
 void WatchLockOrder() { gWatchesLockOrder = true; }
 
-uint8_t LockOrderClass(const char* name)
+uint8_t LockOrderClass(OrNull<const char*> name)
 {
     if (!gWatchesLockOrder || !name || !*name)
         return 0;

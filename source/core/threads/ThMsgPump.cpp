@@ -5,7 +5,7 @@
 static constinit ThMsgPumpHook gMsgPumpHook = nullptr;
 static constinit std::atomic<ThWaitHook> gWaitHook = nullptr;
 
-void SetThWaitHook(ThWaitHook hook) { gWaitHook = hook; }
+void SetThWaitHook(OrNull<ThWaitHook> hook) { gWaitHook = hook; }
 
 void CallThWaitHook()
 {

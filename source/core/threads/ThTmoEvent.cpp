@@ -13,7 +13,7 @@ struct ThTmoEventRec {
 };
 constexpr QuadChar kTmoEventVerifier = MakeQuadChar("TmEv");
 
-static bool IsTmoEvent(ThTmoEvent event)
+static bool IsTmoEvent(OrNull<ThTmoEvent> event)
 {
     if (event && event->verifier != kTmoEventVerifier)
         DBG_REPORT(kDAbort, "");
@@ -31,7 +31,7 @@ MgErr ThTmoEventCreate(ThTmoEvent* event)
     return kMemErr;
 }
 
-void ThTmoEventDestroy(ThTmoEvent event)
+void ThTmoEventDestroy(OrNull<ThTmoEvent> event)
 {
     if (!event)
         return;

@@ -32,7 +32,7 @@ public:
     constexpr uint64_t GetFraction() const { return uint64_t(m_fractionHigh) << 32 | m_fractionLow; }
     constexpr uint32_t GetSeconds32() const { return m_secondsLow; }  // the seconds count of older interfaces
     constexpr void SetFraction(uint64_t fraction) { *this = FromParts(GetSeconds(), fraction); }
-    void Get(int32_t* secondsHigh, uint32_t* secondsLow, uint32_t* fractionHigh, uint32_t* fractionLow) const;
+    void Get(OrNull<int32_t*> secondsHigh, OrNull<uint32_t*> secondsLow, OrNull<uint32_t*> fractionHigh, OrNull<uint32_t*> fractionLow) const;
 
     ATime128& operator+=(const ATime128& other);  // wraps
     ATime128& operator-=(const ATime128& other);

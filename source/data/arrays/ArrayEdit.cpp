@@ -131,13 +131,13 @@ static MgErr NewArray(const ArrayBlock& block, const int32_t* sizes, int32_t dim
     return err;
 }
 
-static uint32_t CountIn(UHandle array, int32_t dimensions, int32_t* tooMany)
+static uint32_t CountIn(OrNull<UHandle> array, int32_t dimensions, int32_t* tooMany)
 {
     *tooMany = 0;
     return array ? NArrayElts(dimensions, SizesIn(array), tooMany) : 0;
 }
 
-static MgErr Dispose(const ArrayBlock& block, UHandle array, uint32_t from, uint32_t count)
+static MgErr Dispose(const ArrayBlock& block, OrNull<UHandle> array, uint32_t from, uint32_t count)
 {
     if (array)
         ReleaseElts(block, array, from, count);
@@ -154,7 +154,8 @@ static MgErr CopyElts(const ArrayBlock& block, const uint8_t* from, uint8_t* to,
     return err;
 }
 
-MgErr ReshapeArrayTDR(const TDR& element, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions, int32_t* sizes)
+MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+    int32_t dimensions, int32_t* sizes)
 {
     if (!destination || !IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
         return kArgErr;
@@ -182,7 +183,8 @@ MgErr ReshapeArrayTDR(const TDR& element, UHandle* source, UHandle* destination,
     return Dispose(inPlace ? sourceBlock : block, old, inPlace ? taken : 0, oldCount);
 }
 
-MgErr ReshapeArray(const DSTM* map, int32_t index, UHandle* source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions,
+MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+    int32_t dimensions,
                    int32_t* sizes)
 {
     return ReshapeArrayTDR(map->GetTME(index).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
@@ -213,7 +215,7 @@ struct Gathering {
 };
 }
 
-MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
+MgErr ReshapeSubArray(const DSTM* map, int32_t index, OrNull<const SubArray*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
                       int32_t dimensions, int32_t* sizes)
 {
     if (!source || !destination) {
@@ -263,7 +265,7 @@ static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
     return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
 }
 
-MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+MgErr InsertSlices(OrNull<UHandle*> array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
         return kArgErr;
@@ -347,7 +349,7 @@ static MgErr MakeDeletedArray(const int32_t* sizes, int32_t dimensions, int32_t 
 }
 
 // Where the type fixes the size, zeros take the place of what is deleted, behind the others.
-static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, uint8_t* to, bool keepsSize, DeletedPart part)
+static void Compact(const Slices& slices, uint32_t index, uint32_t length, uint8_t* from, OrNull<uint8_t*> to, bool keepsSize, DeletedPart part)
 {
     const uint32_t head = index * slices.size, gap = length * slices.size, tail = slices.count * slices.size - head - gap;
     for (uint32_t i = 0; i < slices.blocks; i++, from += head + gap + tail) {
@@ -384,8 +386,9 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
     return DSSetHSzClr(*array, headerSize + bytes);
 }
 
-MgErr DeleteFromArray(UHandle* source, int32_t arrayIndex, UHandle* output, uint32_t dimensionCounts, int32_t eltSize, int32_t headerSize,
-                      int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, void* deleted, const DSTM* map,
+MgErr DeleteFromArray(OrNull<UHandle*> source, int32_t arrayIndex, OrNull<UHandle*> output, uint32_t dimensionCounts, int32_t eltSize,
+    int32_t headerSize,
+                      int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted, OrNull<const DSTM*> map,
                       int32_t outputIndex)
 {
     const int32_t dimensions = dimensionCounts >> 16, deletedDimensions = deleted ? dimensionCounts & 0xFFFF : dimensions;

@@ -39,7 +39,7 @@ public:
     const TDR& GetDCOOpDataFlagsDiagTD() override { return ::GetDCOOpDataFlagsDiagTD(); }
     TDR GetCompileTDTableEntry(int32_t) override { return TDRCluster(TDWCluster(nullptr)); }
     // The object's address serves as its number: menus only compare it.
-    MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, int32_t* menuDAZu) override
+    MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, OrNull<int32_t*> menuDAZu) override
     {
         if (!id || !menuDAZu)
             return kArgErr;
@@ -57,7 +57,7 @@ public:
         DBG_REPORT(kDWarn, "TypeDescInterface::TypeManagerTDRFromID : Should not be called this version of JQ.");
         return GNullTD();
     }
-    TDR CreateArrayInterfaceTDR(int32_t dimensions, const TDR& element, ConstPStr label) override
+    TDR CreateArrayInterfaceTDR(int32_t dimensions, const TDR& element, OrNull<ConstPStr> label) override
     {
         TDWArrayInterface td(dimensions, element);
         return label && td.SetName(label) ? TDR() : TDR(td);
@@ -67,7 +67,7 @@ public:
     {
         return ::TDStandardize(reinterpret_cast<uint8_t*>(flat), FlatTD(flat).Size(), flags, version);
     }
-    TDR TDIterReadWrite_UnflattenTD(const int16_t* flat, const JQContext* context, uint32_t version) override
+    TDR TDIterReadWrite_UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQContext*> context, uint32_t version) override
     {
         return TDIterReadWrite::UnflattenTD(flat, context, version);
     }
@@ -77,12 +77,12 @@ public:
     bool TDContainsRefnumTagTD(const TDR& td) override { return ContainsRefnumTag(td); }
 
     bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, const int16_t& format, uint8_t separator, int32_t*,
-                    const uint8_t** end) override
+                    OrNull<const uint8_t**> end) override
     {
         return ::TDFromText(td, text, length, value, format, separator, end);
     }
     int32_t TDToText(const TDRNumeric& td, const void* value, const int16_t& format, UPtr buffer, int32_t size, uint8_t separator,
-                     int32_t* length) override
+                     OrNull<int32_t*> length) override
     {
         const int32_t written = ::TDToText(td, value, format, reinterpret_cast<char*>(buffer), size, separator);
         if (length)
@@ -90,7 +90,7 @@ public:
         return written;
     }
 
-    MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, const JQContext* context) override
+    MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context) override
     {
         return ::GetTypeDescFromDiagram(diagram, td, context);
     }

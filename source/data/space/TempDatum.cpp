@@ -20,7 +20,7 @@ void TempDatum::Init(const TDR& type, int32_t size)
         (void)Release(true);
 }
 
-MgErr TempDatum::Read(const TDR& type, LStrHandle flat, const JQContext* context, uint32_t version)
+MgErr TempDatum::Read(const TDR& type, OrNull<LStrHandle> flat, OrNull<const JQContext*> context, uint32_t version)
 {
     const auto read = [&](void* datum) {
         return UnFlattenFromLStr(flat, type, datum, context, version, true, GetNonSwappingEndianizer());

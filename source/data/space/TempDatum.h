@@ -14,7 +14,7 @@ public:
     void Init(const TDR& type, int32_t size = 0);
     // Reads flattened data, with their sizes, of a type that came along with them. The type may ask for far more room than they need: some
     // bytes can declare a text of 2 GB. Without data after an error.
-    [[nodiscard]] MgErr Read(const TDR& type, LStrHandle flat, const JQContext* context, uint32_t version);
+    [[nodiscard]] MgErr Read(const TDR& type, OrNull<LStrHandle> flat, OrNull<const JQContext*> context, uint32_t version);
     void* GetData() const { return m_data; }
     // With deflate also what the datum holds: without it, somebody else has taken that over. The bytes released;
     // kArgErr: there is none.

@@ -228,13 +228,13 @@ struct XMLDataReader::Nesting {
     int32_t& levels;
 };
 
-void XMLDataReader::ReadData(const TDR& type, void* data, const void* variantTemplate)
+void XMLDataReader::ReadData(const TDR& type, void* data, OrNull<const void*> variantTemplate)
 {
     const Nesting nesting(*this);
     WithStackLeft([&] { ReadWrapped(type, data, variantTemplate); });
 }
 
-void XMLDataReader::ReadWrapped(const TDR& type, void* data, const void* variantTemplate)
+void XMLDataReader::ReadWrapped(const TDR& type, void* data, OrNull<const void*> variantTemplate)
 {
     uint32_t wrappers;
     if (OpenVariantWrappers(&wrappers)) {
@@ -258,7 +258,7 @@ void XMLDataReader::ReadWrapped(const TDR& type, void* data, const void* variant
     CloseVariantWrappers(wrappers);
 }
 
-static MgErr ReadXMLText(LStrHandle text, const TDR& type, void* datum, const void* variantTemplate, const JQContext* context)
+static MgErr ReadXMLText(OrNull<LStrHandle> text, const TDR& type, void* datum, OrNull<const void*> variantTemplate, const JQContext* context)
 {
     return CodeOf([&] {
         const std::string_view bytes(reinterpret_cast<const char*>(LHStrBuf(text)), LHStrLen(text));
@@ -266,7 +266,7 @@ static MgErr ReadXMLText(LStrHandle text, const TDR& type, void* datum, const vo
     });
 }
 
-MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, void* datum, const void* variantTemplate, const JQContext* context)
+MgErr UnFlattenJQXML(OrNull<LStrHandle> text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate, const JQContext* context)
 {
     if (!text)
         return kXMLNoTextErr;

@@ -29,7 +29,7 @@ static const LanguageNames* FindLanguage(int32_t number)
     return found == std::ranges::end(kLanguages) ? nullptr : found;
 }
 
-void GetLanguageCode(int32_t language, PStr code)
+void GetLanguageCode(int32_t language, OrNull<PStr> code)
 {
     const LanguageNames* const names = FindLanguage(language);
     if (!names)

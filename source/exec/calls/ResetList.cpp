@@ -299,7 +299,7 @@ static bool LetElementsEnd(DSHeader* header)
 }
 
 static constinit LongResetHook gLongResetHook = nullptr;
-void SetLongResetHook(LongResetHook hook) { gLongResetHook = hook; }
+void SetLongResetHook(OrNull<LongResetHook> hook) { gLongResetHook = hook; }
 
 int32_t ProcessResetDataSpaces()
 {

@@ -34,7 +34,7 @@ bool IsBeingReset(const DataSpace* dataSpace);  // which may have gone
 // A clump that waits inside an outside library notices nothing. Once a reset has lasted a second, and after each further one, the
 // hook is called to end such calls, whether or not somebody waits; on the start-up thread, without locks. Null removes it.
 using LongResetHook = void (*)();
-void SetLongResetHook(LongResetHook hook);
+void SetLongResetHook(OrNull<LongResetHook> hook);
 
 // The panel has opened or closed, or will not: the clumps that waited for it go on. 0: one has to be resumed first.
 int32_t ClearFPEventWaits(DSHeader* header);

@@ -44,7 +44,7 @@ MgErr WriteVectStripChartHistoryDataUID(DSHeader* header, const void* points, in
     });
 }
 
-MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, int32_t count, int32_t offset, const DSTM* typeMap,
+MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, int32_t count, int32_t offset, OrNull<const DSTM*> typeMap,
                                        int32_t tmi, Gexon* unit, int32_t element, int32_t index)
 {
     if (count == 0)
@@ -58,7 +58,7 @@ MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, 
     });
 }
 
-MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32_t, int32_t offset, const DSTM* typeMap, int32_t tmi,
+MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32_t, int32_t offset, OrNull<const DSTM*> typeMap, int32_t tmi,
                                    Bool32 isOneLine, Gexon* unit, int32_t element, int32_t index)
 {
     TDR type = typeMap ? typeMap->GetTME(tmi).GetTD() : TDR();

@@ -21,29 +21,30 @@ extern "C" {
 
 // For the clump that the calling thread runs. 1: done. 0: there is nothing to do, or no memory. The registrations of a library
 // go when it is unloaded, without a call.
-int32_t RTSetCleanupProc(CleanupProc proc, void* argument, CleanupMode mode);
+int32_t RTSetCleanupProc(OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);
 
 }
 using CleanupProcWithKQ = void (*)(void* argument, Gexon* unit);
-int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, void* argument, CleanupMode mode);  // modes 0 and 8
+int32_t RTSetCleanupProcWithKQ(CleanupProcWithKQ proc, OrNull<void*> argument, CleanupMode mode);  // modes 0 and 8
 // For a clump that waits, whose work another thread finishes. Modes 1 to 5.
-int32_t RTSetCleanupProcForElement(const QElement* clump, CleanupProc proc, void* argument, CleanupMode mode);
-int32_t RTSetCleanupProcForKey(Gexon* key, CleanupProc proc, void* argument, CleanupMode mode);  // for any unit
+int32_t RTSetCleanupProcForElement(const QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);
+int32_t RTSetCleanupProcForKey(OrNull<Gexon*> key, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode);  // for any unit
 // When that unit is idle, whoever was to call it before. 0: no memory; then it is as before.
 int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
 // The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
 // to one instance, null to none. Any thread.
-int32_t CleanupTableUpdate(Gexon* key, DataSpace* dataSpace, CleanupProc proc, void* argument, CleanupMode mode, Gexon* heldUnit,
-                           DataSpace* registering);
+int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument,
+    CleanupMode mode, OrNull<Gexon*> heldUnit,
+                           OrNull<DataSpace*> registering);
 
 // While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
 inline constinit thread_local bool tCallsElementCleanups = false;
 // One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
-MgErr SetElementCleanup(QElement* clump, CleanupProc proc, void* argument);
+MgErr SetElementCleanup(OrNull<QElement*> clump, OrNull<CleanupProc> proc, OrNull<void*> argument);
 
 // The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.
-void CallCleanupProcs(DataSpace* dataSpace);       // null: all that are left, when the engine stops
+void CallCleanupProcs(OrNull<DataSpace*> dataSpace);  // null: all that are left, when the engine stops
 void CallResetCleanupProcs(DataSpace* dataSpace);
 void CallCleanupProcsNow(DataSpace* dataSpace);
 void CallResetCleanupProcsNow(DataSpace* dataSpace);
@@ -64,5 +65,5 @@ protected:
     ~ICleanupLeakReporter() = default;
 };
 
-[[nodiscard]] MgErr InitCleanupTable(ICleanupLeakReporter* reporter);  // null: nobody looks for leaks
+[[nodiscard]] MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporter);  // null: nobody looks for leaks
 void DisposeCleanupTable();

@@ -25,7 +25,7 @@ static const ReleaseRoutine& RoutineFor(const TDR& type)
     return kReleasesKQ;
 }
 
-uint32_t GetCallbackFromTDR(const TDR& type, CleanupProc* proc)
+uint32_t GetCallbackFromTDR(const TDR& type, OrNull<CleanupProc*> proc)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return 0;

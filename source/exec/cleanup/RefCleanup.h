@@ -21,4 +21,4 @@ extern "C" int32_t RTSetCleanupProcForKQRefs(const DSTM* typeMap, int32_t index,
 
 // The index of the routine that program code calls to release such a reference; proc (may be null) gets the procedure for
 // the cleanup table. 0: there is no server of references, and proc stays.
-uint32_t GetCallbackFromTDR(const TDR& type, CleanupProc* proc);
+uint32_t GetCallbackFromTDR(const TDR& type, OrNull<CleanupProc*> proc);

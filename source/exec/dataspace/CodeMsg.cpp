@@ -274,7 +274,7 @@ QElement* CodeResumeMsg(DataSpace* dataSpace)
     return RefuseBad(dataSpace, "CodeResumeMsg") ? nullptr : CallProc<QElement*>(dataSpace, kProcResume, nullptr);
 }
 
-DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* clump)
+DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump)
 {
     if (RefuseBad(dataSpace, "CodeResetMsg"))
         return nullptr;
@@ -322,7 +322,7 @@ int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c)
     return IsCompileBad(dataSpace->Header()) ? 0 : CallProc<int32_t>(dataSpace, kProcCompare, 0, a, b, c);
 }
 
-MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination)
+MgErr CallFPDCOCopyProc(OrNull<DataSpace*> dataSpace, int32_t element, void* source, void* destination)
 {
     if (!dataSpace) {
         DBG_REPORT(kDWarnInternal, "NULL ds passed");

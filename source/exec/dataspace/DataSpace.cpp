@@ -32,7 +32,7 @@ static void FreeObject(DataSpace* dataSpace)
     delete dataSpace;
 }
 
-static MgErr FillNewDataSpace(DataSpace* dataSpace, Gexon* unit, int32_t size, DSTM* typeMap)
+static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t size, DSTM* typeMap)
 {
     if (const MgErr err = AlignedBlockAlloc(&dataSpace->m_block, dataSpace->m_alignment, size))
         return err;
@@ -47,7 +47,7 @@ static MgErr FillNewDataSpace(DataSpace* dataSpace, Gexon* unit, int32_t size, D
     return err;
 }
 
-DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t size, DSTM* typeMap)
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t size, OrNull<DSTM*> typeMap)
 {
     if (!typeMap)
         typeMap = ExecUnits().GetDSTM(unit);
@@ -71,7 +71,7 @@ DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t s
     return nullptr;
 }
 
-void DataSpaceDispose(DataSpace* dataSpace)
+void DataSpaceDispose(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace)
         return;
@@ -124,7 +124,7 @@ int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked)
     return released;
 }
 
-MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, uint32_t flags)
+MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, uint32_t flags)
 {
     return CodeOf([&]() -> MgErr {
         DSTM* const map = dataSpace->Header()->typeMap;

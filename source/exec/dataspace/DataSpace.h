@@ -37,19 +37,19 @@ public:
 
 // These give null after an error, which goes to *err: kMemErr, or that of the first datum that could not be filled.
 // Without a type map, the unit's own. A size below 1: what the map needs.
-DataSpace* DataSpaceCreate(MgErr* err, Gexon* unit, int32_t alignment, int32_t size = 0, DSTM* typeMap = nullptr);
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t size = 0, OrNull<DSTM*> typeMap = nullptr);
 // With the data of the source. The unit has an equal type map.
 DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source);
 // With the saved data of a unit's file, in the order of the map.
-DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, const void* buffer, uint32_t length,
+DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, OrNull<const void*> buffer, uint32_t length,
                                        JQDataOptions* readerOptions);
-void DataSpaceDispose(DataSpace* dataSpace);  // and everything that its data hold; null is ignored
+void DataSpaceDispose(OrNull<DataSpace*> dataSpace);  // and everything that its data hold; null is ignored
 
 [[nodiscard]] MgErr DataSpaceInflateDefaults(DataSpace* dataSpace, const DSTM* typeMap);
 int32_t DataSpaceDeflateAll(DataSpace* dataSpace);                       // the sum of what the types answer
 int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked);      // bytes given back
 // Only while the unit is being built.
-[[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, uint32_t* index, uint32_t flags);
+[[nodiscard]] MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, uint32_t flags);
 [[nodiscard]] MgErr DataSpaceGrow(DataSpace* dataSpace);                 // until the map fits
 void DataSpaceMemoryUsage(DataSpace* dataSpace, int32_t* handles, int32_t* bytes);
 

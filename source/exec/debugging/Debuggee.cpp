@@ -86,7 +86,7 @@ constexpr NodeDebugFlags kBreaks[] = {kNodeTempBreak | kNodeBreak | kNodePauseLa
 
 // What the marks of a node mean for an element that has come there.
 struct Stop {
-    Stop(uint8_t* entry, const SStepArgs& args) : found(entry ? Read(entry[kFlags]) : 0)
+    Stop(OrNull<uint8_t*> entry, const SStepArgs& args) : found(entry ? Read(entry[kFlags]) : 0)
     {
         if (args.stage == 2)
             After(entry);
@@ -310,7 +310,7 @@ public:
         return 0;
     }
 
-    bool GetCallerNIdx(DSHeader* header, Gexon** unit, int32_t* node) override { return ::GetCallerNIdx(header, unit, node); }
+    bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node) override { return ::GetCallerNIdx(header, unit, node); }
 
     void GetKQCallStack(DSHeader* header, std::vector<std::pair<uint32_t, int32_t>>& callers) override
     {

@@ -55,7 +55,7 @@ public:
     virtual void SetTmpBreakPtAtCallerNIdx(DSHeader*) {}
     virtual int32_t Fire(DSHeader*, uint32_t element) { return 0; }           // a held element runs on. 1: there is none
     // Who called the running unit; each output may be null. And all levels, the direct caller first: server ids and nodes.
-    virtual bool GetCallerNIdx(DSHeader*, Gexon** unit, int32_t* node) { return false; }
+    virtual bool GetCallerNIdx(DSHeader*, OrNull<Gexon**> unit, OrNull<int32_t*> node) { return false; }
     virtual void GetKQCallStack(DSHeader*, std::vector<std::pair<uint32_t, int32_t>>& callers) {}
 
     // Stages of a unit's life, from the threads that run it.

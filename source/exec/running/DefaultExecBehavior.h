@@ -16,12 +16,12 @@ public:
     MgErr ForceCompile(Gexon* unit, int32_t unused) override;
     MgErr DoFPCloseCommand(Gexon*) override { return kNoErr; }
 
-    MgErr Go(DataSpace* dataSpace) override;
+    MgErr Go(OrNull<DataSpace*> dataSpace) override;
     void Resume(IKQExecutionState* state) override;
     void Retry(IKQExecutionState* state) override;
     void Reset(DataSpace* dataSpace, Bool32 wait) override;
     MgErr ResetKQ(DataSpace* dataSpace, Bool32 wait) override;
-    MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, DataSpace* dataSpace) override;
+    MgErr ResetTopLevelExecKQDS(IKQExecutionState* state, OrNull<DataSpace*> dataSpace) override;
 
     JQTarget* GetJQTarget() override;
     FPObserver* GenerateLocalFPObserver(Gexon*) override;

@@ -38,4 +38,4 @@ private:
 
 // Waits by itself where the thread is of a kind that does: 1. Else 0, and the caller lets the scheduler wait. A null
 // context waits here. Spin: to the exact millisecond.
-int32_t RealWait(const EContext* runner, uint32_t until, uint32_t now, Bool32 spin);
+int32_t RealWait(OrNull<const EContext*> runner, uint32_t until, uint32_t now, Bool32 spin);

@@ -78,7 +78,7 @@ inline EContext* GetCurrentECTX()  // null: the thread belongs to no execution s
     return static_cast<EContext*>(ThThreadOwnData(kEContextTag));
 }
 // Whether the context is the calling thread's: asks less than GetCurrentECTX, for calls of units. Null isn't.
-inline bool IsOfThisThread(const EContext* runner) { return runner && runner->thread == gCurrentThread; }
+inline bool IsOfThisThread(OrNull<const EContext*> runner) { return runner && runner->thread == gCurrentThread; }
 QElement* GetCurrentQElement();  // what it runs, or null
 // Whoever waits inside of a clump's call looks at this: the main thread may be waiting for the clump to end.
 bool IsCurrentClumpStopped();
@@ -88,7 +88,7 @@ QElement& StoppedFor(QElement& clump);
 bool IsStopped(const QElement& clump);
 
 // Whether the clump of a synchronous run is done. Null isn't.
-inline bool QEFinished(const QElement* clump)
+inline bool QEFinished(OrNull<const QElement*> clump)
 {
     return clump && !__atomic_load_n(&clump->state, __ATOMIC_RELAXED) && !__atomic_load_n(&clump->isBeingStopped, __ATOMIC_RELAXED);
 }

@@ -93,7 +93,7 @@ extern "C" int32_t StopExtraESystem(int32_t index) noexcept;     // 1: no extra 
 // The thread counts that the settings give, as a handle of 28 words: the number 27, those of systems 1 to 25 (-2: the
 // built-in rule), the parallel count (-2: the default), the number of processors.
 enum ConfigExecMode : int32_t { kConfigExecCurrent, kConfigExecSettings, kConfigExecWrite };
-extern "C" MgErr ConfigExec(int32_t** handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
+extern "C" MgErr ConfigExec(OrNull<int32_t**> handle, ConfigExecMode mode);  // kArgErr. kFailureErr: there are no settings
 
 // Occurrences that clumps wait for run their callbacks on threads of the clumps' system.
 void ExecSignalProc(void* system);                               // the procedure of a system's thread group
@@ -118,4 +118,4 @@ int32_t IsInExec();                                              // it is inside
 int32_t SetInExec(bool inExec);                                  // the start-up thread's; the value before
 extern int32_t gExecFiltering;                                   // synchronous runs on it take fitting clumps only
 int32_t AnyEContextObserved();
-extern "C" void* GetSetJQInfo(int32_t selector, void* value) noexcept;
+extern "C" void* GetSetJQInfo(int32_t selector, OrNull<void*> value) noexcept;

@@ -115,7 +115,7 @@ private:
     void PrepareHierarchy();
     void GiveUpRun();
     bool EndSuspension();
-    void Requeue(QElement* clump, const char* reportWithout);
+    void Requeue(OrNull<QElement*> clump, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
     void AdjustPriorityOf(DSHeader* header);
     void AdjustPriorityOf(DSHeader* header, int32_t callers, bool refresh);

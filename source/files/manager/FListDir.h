@@ -22,9 +22,9 @@ extern "C" {
 
 // names becomes a count and packed Pascal strings, types, which may be null, as many ListedTypes; both handles
 // must exist and keep what they held after an error. kNotFoundErr: no such folder.
-[[nodiscard]] MgErr FListDir(ConstPath folder, UHandle names, ListedType** types);
-[[nodiscard]] MgErr FListDirOpt(ConstPath folder, UHandle names, ListedType** types, int32_t options);
-[[nodiscard]] MgErr FListDirPat(ConstPath folder, UHandle names, ListedType** types, int32_t options, ConstPStr pattern);
+[[nodiscard]] MgErr FListDir(ConstPath folder, UHandle names, OrNull<ListedType**> types);
+[[nodiscard]] MgErr FListDirOpt(ConstPath folder, UHandle names, OrNull<ListedType**> types, int32_t options);
+[[nodiscard]] MgErr FListDirPat(ConstPath folder, UHandle names, OrNull<ListedType**> types, int32_t options, OrNull<ConstPStr> pattern);
 
 }
 

@@ -50,7 +50,7 @@ MgErr FileByteStream::GetCh(uint8_t& c)
     return err;
 }
 
-MgErr FileByteStream::ReadBytes(int32_t n, int32_t* actual, uint8_t* to)
+MgErr FileByteStream::ReadBytes(int32_t n, OrNull<int32_t*> actual, uint8_t* to)
 {
     if (n <= 0)
         return n < 0 ? kArgErr : kNoErr;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 // A failed edit leaves no path behind that could pass for its result.
-void PathRef::Fail(MgErr err, const char* detail, std::source_location where)
+void PathRef::Fail(MgErr err, OrNull<const char*> detail, std::source_location where)
 {
     SetItem(nullptr);
     ThrowPathError(err, detail, where);

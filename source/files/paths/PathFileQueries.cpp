@@ -17,7 +17,7 @@ PathRef PathRef::Volume() const
     return volume;
 }
 
-MgErr FVolName(ConstPath p, Path out)
+MgErr FVolName(OrNull<ConstPath> p, OrNull<Path> out)
 {
     if (!p || !out)
         return kArgErr;

@@ -72,7 +72,7 @@ void PathItemStorage::FreeSlot(PathItemElement* item)
     mFirstFree = item;
 }
 
-PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t hash, PathItemElement* parent)
+PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t hash, OrNull<PathItemElement*> parent)
 {
     if (!mFirstFree && !AddBlock())
         return nullptr;
@@ -100,7 +100,7 @@ PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t 
     return item;
 }
 
-void PathItemStorage::SetStandard(uint32_t kind, PathItemElement* item)
+void PathItemStorage::SetStandard(uint32_t kind, OrNull<PathItemElement*> item)
 {
     if (!gOkToSetStandardLocations.load(std::memory_order_relaxed))
         DBG_REPORT(kDWarnInternal,
@@ -110,7 +110,7 @@ void PathItemStorage::SetStandard(uint32_t kind, PathItemElement* item)
     mStandard[kind] = item;
 }
 
-MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
+MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind)
 {
     if (!slot || kind > PathRef::kNull)
         return kArgErr;
@@ -122,7 +122,7 @@ MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
     return root || kind == PathRef::kNotAPath ? kNoErr : kNotFoundErr;
 }
 
-PathRef::PathType PathKindOfItem(const PathItemElement* item)
+PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item)
 {
     if (!item)
         return PathRef::kNotAPath;
@@ -131,7 +131,7 @@ PathRef::PathType PathKindOfItem(const PathItemElement* item)
                                                         : PathRef::PathType(root - PathItemStorage::mStandard);
 }
 
-void PathItemStorage::SetNamed(const char* name, PathItemElement* item)
+void PathItemStorage::SetNamed(const char* name, OrNull<PathItemElement*> item)
 {
     PathItemElement* replaced = nullptr;
     {
@@ -149,7 +149,7 @@ void PathItemStorage::SetNamed(const char* name, PathItemElement* item)
     PathItemElement::Release(replaced, kTakesLock);
 }
 
-bool PathItemStorage::RegisterNamed(const char* name, PathItemElement* item)
+bool PathItemStorage::RegisterNamed(const char* name, OrNull<PathItemElement*> item)
 {
     ThMutexHolder lock(mMutex);
     const auto entry = gNames->find(name);

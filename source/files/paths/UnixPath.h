@@ -12,7 +12,7 @@ class UnixPath {
 public:
     explicit UnixPath(ConstPath path) : m_error(FPathToUnixCStr(path, m_text)) {}
     // For calls that change what the path's item remembers of the file system.
-    static UnixPath Fresh(ConstPath path)
+    static UnixPath Fresh(OrNull<ConstPath> path)
     {
         if (path)
             path->PurgeCache();

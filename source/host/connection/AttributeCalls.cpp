@@ -7,7 +7,7 @@
 #include "units/graph/DownLoadableLinkObj.h"
 
 // The host finds an object without a number by its unit.
-static MgErr NameUnit(RTProtocol* protocol, JQObjReferenceInfo* info)
+static MgErr NameUnit(OrNull<RTProtocol*> protocol, JQObjReferenceInfo* info)
 {
     if (info->remote)
         return kNoErr;
@@ -16,7 +16,7 @@ static MgErr NameUnit(RTProtocol* protocol, JQObjReferenceInfo* info)
     return info->hostChannel ? kNoErr : kNotConnectedErr;
 }
 
-MgErr RTEmbConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref,
+MgErr RTEmbConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref,
                                       int32_t word, int32_t)
 {
     AutoDSPtr<uint8_t*> block(request);

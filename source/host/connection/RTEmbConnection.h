@@ -16,13 +16,13 @@ public:
     int32_t CommandAction(MgErr error) override;
     MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) override;
 
-    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
+    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) override
     {
         return FindRemoteObject(objects, local, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or the connection's error. The request (DSNewPtr) is no longer the caller's in any case.
     // 64: there is no host, or it doesn't know the object's unit.
-    MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref, int32_t word,
                          int32_t kqRef) override;
 
     EJQExtraDCOInfoList extraDCOInfo;

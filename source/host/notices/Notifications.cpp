@@ -78,12 +78,12 @@ Gexon* UnitOf(const DataSpace* dataSpace) { return dataSpace->Header()->unit; }
 
 // -- Units
 
-MgErr RJQKQStateInfo(DataSpace* dataSpace)
+MgErr RJQKQStateInfo(OrNull<DataSpace*> dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : kArgErr;
 }
 
-MgErr RJQSendAppState(DataSpace* dataSpace)
+MgErr RJQSendAppState(OrNull<DataSpace*> dataSpace)
 {
     if (!dataSpace)
         return kArgErr;
@@ -110,7 +110,7 @@ static void ForgetUnit(Gexon* unit)
         connection->extraDCOInfo.Remove(unit);
 }
 
-MgErr RJQCloseInstrument(LinkObj* object)
+MgErr RJQCloseInstrument(OrNull<LinkObj*> object)
 {
     if (!object)
         return kArgErr;
@@ -130,12 +130,12 @@ MgErr RJQCloseInstrument(LinkObj* object)
     return RTProtocolQueueMessage(protocol, message);
 }
 
-MgErr SendHiliteFlags(DataSpace* dataSpace)
+MgErr SendHiliteFlags(OrNull<DataSpace*> dataSpace)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpRJQRetHiliteFlags, kHost).Send() : kArgErr;
 }
 
-MgErr SendProfileData(JQContext* context)
+MgErr SendProfileData(OrNull<JQContext*> context)
 {
     RTProtocol* const protocol = context ? context->GetRTProtocol() : nullptr;
     if (!protocol)
@@ -159,7 +159,7 @@ MgErr UpdateFPObserverExistence(Gexon* unit)
     return UnitMessage(dataSpace, kOpUpdateFPObserverStatus, kChannel).With({uint32_t(local->GetStatus()), uint32_t(panels)}).Send();
 }
 
-MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
+MgErr RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element)
 {
     if (!dataSpace)
         return kArgErr;
@@ -168,19 +168,19 @@ MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
     return UnitMessage(dataSpace, kOpScheduleUpdateDCODisplay, kOpenWindow).With({uint32_t(element)}).Send();
 }
 
-MgErr UpdateAutoProbeVal(DataSpace* dataSpace, int32_t probe)
+MgErr UpdateAutoProbeVal(OrNull<DataSpace*> dataSpace, int32_t probe)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpAutoProbeVal, kOpenWindow).With({uint32_t(probe)}).Send() : kArgErr;
 }
 
-MgErr SendInvalAfterProbesButton(DataSpace* dataSpace, int32_t flag)
+MgErr SendInvalAfterProbesButton(OrNull<DataSpace*> dataSpace, int32_t flag)
 {
     return dataSpace ? UnitMessage(dataSpace, kOpInvalAfterProbesButton, kChannel).With({0, uint32_t(flag)}).Send()
                      : kArgErr;
 }
 
 // The main loop sends it: the code may be in the midst of its unit's loading or removal, which the end of a connection would disturb.
-MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, Bool32 init)
+MgErr HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t offset, Bool32 init)
 {
     if (!header)
         return kArgErr;
@@ -200,7 +200,7 @@ MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart
 
 // -- Opening and closing panels for the code
 
-static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, int32_t wait, bool* isHeld)
+static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, OrNull<QElement*> clump, int32_t wait, bool* isHeld)
 {
     const RTPendingSync waiting = clump ? RTPendingSync{int32_t(clump->index), clump->dataSpace->owner} : RTPendingSync{0, dataSpace};
     UnitMessage message(dataSpace, opCode, kHost);
@@ -218,7 +218,7 @@ static MgErr RequestPanel(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, 
     return err;
 }
 
-static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
+static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t word, OrNull<QElement*> clump, bool wait)
 {
     bool isHeld = false;
     const MgErr err = RequestPanel(opCode, dataSpace, word, clump, wait, &isHeld);
@@ -227,19 +227,19 @@ static MgErr SendPanelRequest(RTOpCode opCode, DataSpace* dataSpace, uint32_t wo
     return err;
 }
 
-static bool HasProtocol(const DataSpace* dataSpace)
+static bool HasProtocol(OrNull<const DataSpace*> dataSpace)
 {
     const JQContext* const context = dataSpace ? DSGetKQContext(dataSpace->Header()) : nullptr;
     return context && context->GetRTProtocol();
 }
 
-MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
+MgErr SendExecOpenFP(DataSpace* dataSpace, uint32_t word, OrNull<QElement*> clump, bool wait)
 {
     const MgErr err = SendPanelRequest(kOpExecOpenFP, dataSpace, word, clump, wait);
     return err || HasProtocol(dataSpace) ? err : kNotConnectedErr;
 }
 
-MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, QElement* clump, bool wait)
+MgErr SendExecCloseFP(DataSpace* dataSpace, uint32_t word, OrNull<QElement*> clump, bool wait)
 {
     return SendPanelRequest(kOpExecCloseFP, dataSpace, word, clump, wait);
 }
@@ -264,7 +264,7 @@ static RTProtocol* ProtocolForAlerts()
     return protocol && protocol->RTProtoServer() ? protocol : nullptr;
 }
 
-static MgErr Write(const Alert& alert, RTProtocol* protocol, MsgInfo* message)
+static MgErr Write(const Alert& alert, OrNull<RTProtocol*> protocol, MsgInfo* message)
 {
     constexpr int kSecondLabel = 260, kStandard = 516;
     RTMsgInfoInit(gMyComputerJQContext, message, alert.opCode, nullptr, protocol);
@@ -341,7 +341,7 @@ RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog)
 
 // -- Statecharts
 
-MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent)
+MgErr SendStatechartMessage(OrNull<DataSpace*> dataSpace, RTOpCode opCode, const std::string& name, uint32_t a, uint32_t b, bool* sent)
 {
     constexpr int kWords = 256 / sizeof(uint32_t);
     if (!dataSpace)

@@ -135,12 +135,12 @@ void LogReasons(const std::vector<std::string>& reasons)
     }
 }
 
-static bool IsOpenedFrom(const Gexon* unit, ConstPath application)
+static bool IsOpenedFrom(const Gexon* unit, OrNull<ConstPath> application)
 {
     return bool(unit->m_flags5 & kKQFromProgramFile) || FPathEqual(unit->m_identity.GetPath(), application);
 }
 
-MgErr LogStartupAppDependencies(JQContext* context, ConstPath application)
+MgErr LogStartupAppDependencies(JQContext* context, OrNull<ConstPath> application)
 {
     if (RTProtocol* const protocol = context->GetRTProtocol())
         protocol->hierarchyWord = 1;

@@ -23,4 +23,4 @@ MgErr LogMissingDependencies(const LinkIdentity& identity);
 MgErr LogKQLoadErrors(Gexon* unit);  // if it cannot run
 void LogReasons(const std::vector<std::string>& reasons);  // as GetKQBrokenReasons gives them: also what is there, and doesn't fit
 // The same for the units that were opened out of the start-up application's file. The host is told of them when it connects.
-MgErr LogStartupAppDependencies(JQContext* context, ConstPath application);
+MgErr LogStartupAppDependencies(JQContext* context, OrNull<ConstPath> application);

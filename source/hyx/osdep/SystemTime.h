@@ -48,6 +48,6 @@ constexpr int32_t kTimeOverflowErr = -50175;
 // that is already negative is kept.
 // kTimeArgumentErr: an epoch, unit or rounding not listed here; 1904, seconds and kRoundToZero take its place.
 // kTimeOverflowErr: the count needs more than 64 bits; the result is the nearest that doesn't.
-int64_t ConvertTime(const ATime128& time, int32_t epochYear, TimeUnit unit, TimeRounding rounding, int32_t* status = nullptr);
+int64_t ConvertTime(const ATime128& time, int32_t epochYear, TimeUnit unit, TimeRounding rounding, OrNull<int32_t*> status = nullptr);
 
 }  // namespace fq::hyx::osdep

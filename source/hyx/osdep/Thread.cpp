@@ -1,4 +1,5 @@
 #include "hyx/osdep/Thread.h"
+#include "core/Types.h"
 #include "hyx/osdep/AtomicInt32.h"
 #include "hyx/osdep/Locks.h"
 #include "hyx/osdep/OSException.h"
@@ -72,7 +73,7 @@ void Thread::start(uint32_t stackSize)
     semGive(start.Detach());  // only now, for proc may ask for its task
 }
 
-int32_t Thread::thread_func(Thread* thread, Semaphore* start)
+int32_t Thread::thread_func(Thread* thread, OrNull<Semaphore*> start)
 {
     WaitSemaphore(start, kWaitForever);
     semDelete(start);

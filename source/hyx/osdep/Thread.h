@@ -1,5 +1,6 @@
 // A thread as an object: derived classes say in proc what it does.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Memory.h"
 #include <cstdint>
 
@@ -25,7 +26,7 @@ protected:
     virtual int32_t proc() = 0;
 
 private:
-    static int32_t thread_func(Thread* thread, Semaphore* start);
+    static int32_t thread_func(Thread* thread, OrNull<Semaphore*> start);
 
     int32_t m_task = 0;
     Semaphore* m_done = nullptr;  // given when proc has returned

@@ -13,7 +13,7 @@ namespace {
 
 class TextScan {
 public:
-    explicit TextScan(LStrHandle text)
+    explicit TextScan(OrNull<LStrHandle> text)
         : m_at(text ? reinterpret_cast<const char*>((*text)->str) : nullptr), m_end(m_at + (text ? std::max((*text)->cnt, 0) : 0))
     {
     }
@@ -84,7 +84,7 @@ static uint32_t ReadAddress(TextScan text, uint32_t* board, uint16_t* address)
     return ReadDevice(text, text.TakeNumber(), address);
 }
 
-void ParseAddressString(LStrHandle text, uint32_t* board, uint16_t* address, uint32_t* error) noexcept
+void ParseAddressString(OrNull<LStrHandle> text, uint32_t* board, uint16_t* address, uint32_t* error) noexcept
 {
     *board = 0;
     *address = kNoGPIBAddress;
@@ -199,7 +199,7 @@ static uint32_t ReadCommand(TextScan& text, MiscCommand* command, MiscResult* re
     return *command != kNoMiscCommand && ReadOperand(found->operand, text, result) ? uint32_t(kNoErr) : kGPIBCommandErr;
 }
 
-void ParseMiscString(LStrHandle text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
+void ParseMiscString(OrNull<LStrHandle> text, uint32_t* board, MiscCommand* command, uint16_t* address, uint32_t* value, const uint8_t** data,
                      uint32_t* dataLength, uint32_t* error) noexcept
 {
     TextScan scan(text);

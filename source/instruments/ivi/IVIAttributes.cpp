@@ -21,8 +21,9 @@ static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status,
     (void)CodeOf([&] { return LStrAppendCStr(&error->source, entry.driver->Explain(entry.session, status).c_str()); });
 }
 
-int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, LStrHandle channel, const char* names, uint32_t attribute, void* value, TDTypeCode typeCode,
-                         ErrorIOClust* error, int32_t argument, DSHeader* header, Bool32 quiet, const DSTM* map, int32_t index, int32_t extra)
+int32_t IVIAttributeDSTM(IVIAttrOp op, RefObject* refnum, OrNull<LStrHandle> channel, OrNull<const char*> names, uint32_t attribute,
+    void* value, TDTypeCode typeCode,
+                         OrNull<ErrorIOClust*> error, int32_t argument, DSHeader* header, Bool32 quiet, OrNull<const DSTM*> map, int32_t index, int32_t extra)
 {
     constexpr int32_t kLongestChannel = 255, kSourceTexts = 1920;
     IVISesnRecord::Entry entry;

@@ -35,7 +35,7 @@ void IVIKeepDriver(const RefObject* refnum, IVISessionIndex index, const IVISesn
         kept.driver = entry.driver;
 }
 
-MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex index)
+MgErr IVICookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, IVISessionIndex index)
 {
     if (!session)
         return kArgErr;
@@ -44,7 +44,7 @@ MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, IVISessionIndex inde
     *session = entry.session;
     return refnum ? kNoErr : kArgErr;
 }
-MgErr IVICookieToSesnDSTM(RefObject* refnum, uint32_t* session, const DSTM* map, int32_t index)
+MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<const DSTM*> map, int32_t index)
 {
     return IVICookieToSesn(refnum, session, IVISessionIndexOf(TypeAt(map, index)));
 }

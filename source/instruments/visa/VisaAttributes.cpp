@@ -30,7 +30,7 @@ static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, TDTy
     return status;
 }
 
-int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDTypeCode typeCode, const DSTM* map, int32_t index)
+int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, OrNull<void*> value, TDTypeCode typeCode, OrNull<const DSTM*> map, int32_t index)
 {
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -45,7 +45,7 @@ int32_t VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, TDT
     }
 }
 
-int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle* text, const DSTM* map, int32_t index)
+int32_t VisaStatusDesc(RefObject* refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map, int32_t index)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -64,7 +64,7 @@ int32_t VisaStatusDesc(RefObject* refnum, const ErrorIOClust* error, LStrHandle*
 
 // -- Locks
 
-static int32_t LockShared(const VisaHold& hold, uint32_t timeout, LStrHandle requestedKey, LStrHandle* accessKey)
+static int32_t LockShared(const VisaHold& hold, uint32_t timeout, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey)
 {
     const std::string requested = StdStringFromLStr(requestedKey);
     char key[kVisaTextRoom] = {};
@@ -78,7 +78,8 @@ static int32_t LockShared(const VisaHold& hold, uint32_t timeout, LStrHandle req
     return err ? err : status;
 }
 
-int32_t VisaLock(RefObject* refnum, uint32_t timeout, uint32_t lockType, LStrHandle requestedKey, LStrHandle* accessKey, const DSTM* map, int32_t index)
+int32_t VisaLock(RefObject* refnum, uint32_t timeout, uint32_t lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
+    OrNull<const DSTM*> map, int32_t index)
 {
     VisaHold hold;
     int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);

@@ -9,7 +9,7 @@ int32_t VisaAssertTrigger(RefObject* refnum, uint16_t protocol, const DSTM* map,
     return CallOnSession(refnum, map, index, &VisaCalls::viAssertTrigger, protocol);
 }
 
-int32_t VisaReadSTB(RefObject* refnum, uint16_t* statusByte, const DSTM* map, int32_t index)
+int32_t VisaReadSTB(RefObject* refnum, OrNull<uint16_t*> statusByte, const DSTM* map, int32_t index)
 {
     uint16_t value = 0;
     const int32_t status = CallOnSession(refnum, map, index, &VisaCalls::viReadSTB, &value);
@@ -78,8 +78,8 @@ int32_t VisaGpibSIC(RefObject* refnum, const DSTM* map, int32_t index) { return 
 
 // -- Files of the target
 
-static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(uint32_t, const char*, uint32_t, uint32_t*), ConstPath file,
-                            uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(uint32_t, const char*, uint32_t, uint32_t*), OrNull<ConstPath> file,
+                            uint32_t limit, uint32_t* count, OrNull<const DSTM*> map, int32_t index)
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -90,16 +90,16 @@ static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(u
     return err ? int32_t(kMemErr) : CallVisaAndWait(hold, function, name.c_str(), limit, count);
 }
 
-int32_t VisaReadToFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+int32_t VisaReadToFile(RefObject* refnum, OrNull<Path> file, uint32_t limit, uint32_t* count, OrNull<const DSTM*> map, int32_t index)
 {
     return CallWithFile(refnum, &VisaCalls::viReadToFile, file, limit, count, map, index);
 }
-int32_t VisaWriteFromFile(RefObject* refnum, Path file, uint32_t limit, uint32_t* count, const DSTM* map, int32_t index)
+int32_t VisaWriteFromFile(RefObject* refnum, OrNull<Path> file, uint32_t limit, uint32_t* count, OrNull<const DSTM*> map, int32_t index)
 {
     return CallWithFile(refnum, &VisaCalls::viWriteFromFile, file, limit, count, map, index);
 }
 
-int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count, const DSTM* map, int32_t index)
+int32_t VisaGpibCommand(RefObject* refnum, OrNull<LStrHandle> commands, uint32_t* count, OrNull<const DSTM*> map, int32_t index)
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);

@@ -43,7 +43,7 @@ static void NoteEnabled(const VisaHold& hold, uint32_t eventType)
         events.push_back(eventType);
 }
 
-int32_t VisaEnableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechanism, uint32_t, const DSTM* map, int32_t index)
+int32_t VisaEnableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechanism, uint32_t, OrNull<const DSTM*> map, int32_t index)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -92,7 +92,7 @@ static int32_t DisableAll(const VisaHold& hold, uint16_t mechanism)
     return first;
 }
 
-int32_t VisaDisableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechanism, const DSTM* map, int32_t index)
+int32_t VisaDisableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechanism, OrNull<const DSTM*> map, int32_t index)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -108,7 +108,7 @@ int32_t VisaDisableEvent(RefObject* refnum, uint32_t eventType, uint16_t mechani
     return eventType == kVisaAllEnabledEvents ? DisableAll(hold, mechanism) : Disable(hold, eventType, mechanism);
 }
 
-int32_t VisaDiscardEvents(RefObject* refnum, uint32_t eventType, uint16_t mechanism, const DSTM* map, int32_t index)
+int32_t VisaDiscardEvents(RefObject* refnum, uint32_t eventType, uint16_t mechanism, OrNull<const DSTM*> map, int32_t index)
 {
     if (eventType == kVisaIOCompletion)
         return kVisaInvalidEvent;
@@ -231,8 +231,9 @@ static bool IsPending(VisaIOState* state, uint32_t timeout)
     return state->pending;
 }
 
-int32_t VisaWaitOnEvent(RefObject* refnum, uint32_t eventType, uint32_t timeout, const DSTM* map, int32_t index, uint32_t* cameType, RefObject** event,
-                        VisaIOState* state)
+int32_t VisaWaitOnEvent(OrNull<RefObject*> refnum, uint32_t eventType, uint32_t timeout, OrNull<const DSTM*> map, int32_t index,
+    uint32_t* cameType, OrNull<RefObject**> event,
+                        OrNull<VisaIOState*> state)
 {
     const bool waits = !state || state->mode == kVisaIOWaits || state->mode > kVisaIOAborts;
     if (!waits)

@@ -16,7 +16,7 @@
 
 // -- What a session is
 
-int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, LStrHandle* value)
+int32_t VisaGetStringAttr(uint32_t object, uint32_t attribute, OrNull<LStrHandle*> value)
 {
     char text[kVisaTextRoom] = {};
     const int32_t status = CallVisa(&VisaCalls::viGetAttribute, object, attribute, static_cast<void*>(text));
@@ -64,13 +64,13 @@ int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, int32_t openStat
 // -- Opening
 
 static void CloseWithProgram(void* refnum);
-void VCloseWithProgram(RefObject* refnum)
+void VCloseWithProgram(OrNull<RefObject*> refnum)
 {
     if (GetSetting("visa.autoClose"))
         VWhenProgramEnds(CloseWithProgram, refnum);
 }
 
-void VForgetCleanups(RefObject* refnum)
+void VForgetCleanups(OrNull<RefObject*> refnum)
 {
     for (const auto proc : {CloseWithProgram, VDisposeWithProgram})
         VForgetCleanup(proc, refnum);
@@ -177,7 +177,7 @@ MgErr VisaOpener::Register(RefObject* object, RefObject** out)
 
 }  // namespace
 
-int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, RefObject** out, bool duplicate)
+int32_t VisaOpenCore(OrNull<RefObject*> refnum, uint32_t accessMode, uint32_t timeout, const TDR& type, OrNull<RefObject**> out, bool duplicate)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -192,7 +192,8 @@ int32_t VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeout, c
     return status;
 }
 
-int32_t VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeout, const DSTM* map, int32_t index, RefObject** out, Bool32 duplicate)
+int32_t VisaOpen(OrNull<RefObject*> refnum, uint32_t accessMode, uint32_t timeout, OrNull<const DSTM*> map, int32_t index,
+    OrNull<RefObject**> out, Bool32 duplicate)
 {
     return VisaOpenCore(refnum, accessMode, timeout, TypeAt(map, index), out, duplicate);
 }

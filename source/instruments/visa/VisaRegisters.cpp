@@ -5,12 +5,12 @@
 #include "instruments/visa/VisaWidths.h"
 #include <cstring>
 
-static uint64_t ValueOf(const uint64_t* offset) { return offset ? *offset : 0; }
+static uint64_t ValueOf(OrNull<const uint64_t*> offset) { return offset ? *offset : 0; }
 
 // -- One register
 
 template <class Offset>
-static int32_t In(RefObject* refnum, uint16_t space, Offset offset, void* value, const DSTM* map, int32_t index, int32_t width)
+static int32_t In(RefObject* refnum, uint16_t space, Offset offset, OrNull<void*> value, OrNull<const DSTM*> map, int32_t index, int32_t width)
 {
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -27,13 +27,13 @@ int32_t VisaInXX(RefObject* refnum, uint16_t space, uint32_t offset, void* value
 {
     return In(refnum, space, offset, value, map, index, width);
 }
-int32_t VisaInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void* value, const DSTM* map, int32_t index, int32_t width)
+int32_t VisaInXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, void* value, const DSTM* map, int32_t index, int32_t width)
 {
     return In(refnum, space, ValueOf(offset), value, map, index, width);
 }
 
 template <class Offset>
-static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+static int32_t Out(RefObject* refnum, uint16_t space, Offset offset, OrNull<const void*> value, OrNull<const DSTM*> map, int32_t index, int32_t width)
 {
     VisaHold hold;
     const int32_t found = VGetSesnRecord(refnum, TypeAt(map, index), &hold);
@@ -49,7 +49,8 @@ int32_t VisaOutXX(RefObject* refnum, uint16_t space, uint32_t offset, const void
 {
     return Out(refnum, space, offset, value, map, index, width);
 }
-int32_t VisaOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, const void* value, const DSTM* map, int32_t index, int32_t width)
+int32_t VisaOutXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, const void* value, const DSTM* map, int32_t index,
+    int32_t width)
 {
     return Out(refnum, space, ValueOf(offset), value, map, index, width);
 }
@@ -69,7 +70,8 @@ MgErr SetVisaArraySize(int32_t width, UHandle* array, uint32_t count)
 static bool KeepsWhatCame(int32_t status) { return status >= 0 || status == kVisaBusError || status == kVisaIOError; }
 
 template <class Offset>
-static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map, int32_t index)
+static int32_t MoveIn(RefObject* refnum, uint16_t space, Offset offset, uint32_t length, OrNull<UHandle*> values, int32_t width,
+    OrNull<const DSTM*> map, int32_t index)
 {
     AutoDSHandle<UHandle> unwanted;
     UHandle* const array = values ? values : unwanted.Slot();
@@ -90,14 +92,15 @@ int32_t VisaMInXX(RefObject* refnum, uint16_t space, uint32_t offset, uint32_t l
 {
     return MoveIn(refnum, space, offset, length, values, width, map, index);
 }
-int32_t VisaMInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, uint32_t length, UHandle* values, int32_t width, const DSTM* map,
+int32_t VisaMInXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, uint32_t length, UHandle* values, int32_t width,
+    const DSTM* map,
                     int32_t index)
 {
     return MoveIn(refnum, space, ValueOf(offset), length, values, width, map, index);
 }
 
 template <class Offset>
-static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, void* values, int32_t width, const DSTM* map, int32_t index)
+static int32_t MoveOut(RefObject* refnum, uint16_t space, Offset offset, OrNull<void*> values, int32_t width, OrNull<const DSTM*> map, int32_t index)
 {
     const auto array = static_cast<UHandle>(HandleOrItsPlace(values));
     const uint32_t count = CountOf(array);
@@ -115,7 +118,7 @@ int32_t VisaMOutXX(RefObject* refnum, uint16_t space, uint32_t offset, void* val
 {
     return MoveOut(refnum, space, offset, values, width, map, index);
 }
-int32_t VisaMOutXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void* values, int32_t width, const DSTM* map, int32_t index)
+int32_t VisaMOutXXEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, void* values, int32_t width, const DSTM* map, int32_t index)
 {
     return MoveOut(refnum, space, ValueOf(offset), values, width, map, index);
 }
@@ -125,7 +128,8 @@ int32_t VisaMove(RefObject* refnum, uint16_t fromSpace, uint32_t fromOffset, uin
 {
     return CallOnSession(refnum, map, index, &VisaCalls::viMove, fromSpace, fromOffset, fromWidth, toSpace, toOffset, toWidth, length);
 }
-int32_t VisaMoveEx(RefObject* refnum, uint16_t fromSpace, const uint64_t* fromOffset, uint16_t fromWidth, uint16_t toSpace, const uint64_t* toOffset,
+int32_t VisaMoveEx(RefObject* refnum, uint16_t fromSpace, OrNull<const uint64_t*> fromOffset, uint16_t fromWidth, uint16_t toSpace,
+    OrNull<const uint64_t*> toOffset,
                    uint16_t toWidth, uint32_t length, const DSTM* map, int32_t index)
 {
     return CallOnSession(refnum, map, index, &VisaCalls::viMoveEx, fromSpace, ValueOf(fromOffset), fromWidth, toSpace, ValueOf(toOffset), toWidth, length);
@@ -154,7 +158,7 @@ int32_t VisaMemFree(RefObject* refnum, uint32_t offset, const DSTM* map, int32_t
 {
     return CallOnSession(refnum, map, index, &VisaCalls::viMemFree, offset);
 }
-int32_t VisaMemFreeEx(RefObject* refnum, const uint64_t* offset, const DSTM* map, int32_t index)
+int32_t VisaMemFreeEx(RefObject* refnum, OrNull<const uint64_t*> offset, const DSTM* map, int32_t index)
 {
     return CallOnSession(refnum, map, index, &VisaCalls::viMemFreeEx, ValueOf(offset));
 }

@@ -6,7 +6,7 @@
 extern "C" {
 
 // Both outputs may be null. An empty expression finds all.
-int32_t VisaFindRsrc(LStrHandle expression, LStrArrayHandle* list, uint32_t* count, uint32_t findMode);
+int32_t VisaFindRsrc(OrNull<LStrHandle> expression, OrNull<LStrArrayHandle*> list, OrNull<uint32_t*> count, uint32_t findMode);
 
 }
 

@@ -112,13 +112,13 @@ void VFreeKeptMemory();  // the library has gone
 // again when its session has been closed. kMemErr
 [[nodiscard]] MgErr VNewDuplicate(RefObject* original, const TDR& type, RefObject** duplicate);
 void VForgetDuplicate(RefObject* duplicate);  // does nothing for others
-[[nodiscard]] MgErr VAppendSesnNum(LStrHandle* name, const char* text, int32_t number);  // text, which may be null, and " (1)"
+[[nodiscard]] MgErr VAppendSesnNum(OrNull<LStrHandle*> name, OrNull<const char*> text, int32_t number);  // text, which may be null, and " (1)"
 
 // -- What is left to do when a program forgot it
 
 // Called when the calling clump's program has ended, or was stopped. Who calls from elsewhere cleans up himself.
-void VWhenProgramEnds(void (*proc)(void*), void* argument);
-void VForgetCleanup(void (*proc)(void*), void* argument);
+void VWhenProgramEnds(void (*proc)(void*), OrNull<void*> argument);
+void VForgetCleanup(void (*proc)(void*), OrNull<void*> argument);
 
 // -- Calls that may last
 
@@ -127,7 +127,7 @@ bool VIsBeingReset(const QElement* clump);
 // The calling clump waits inside the library: who ends its program finds the session by it.
 class VisaWait {
 public:
-    explicit VisaWait(VisaSesnRecord* record);
+    explicit VisaWait(OrNull<VisaSesnRecord*> record);
     ~VisaWait();
     VisaWait(const VisaWait&) = delete;
     VisaWait& operator=(const VisaWait&) = delete;
@@ -151,7 +151,7 @@ int32_t CallVisaAndWait(const VisaHold& hold, int32_t (*VisaCalls::*function)(ui
 
 // For routines that are one call: with the refnum's session, which is opened if need be.
 template <class... Params, class... Args>
-int32_t CallOnSession(RefObject* refnum, const DSTM* map, int32_t index, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
+int32_t CallOnSession(RefObject* refnum, OrNull<const DSTM*> map, int32_t index, int32_t (*VisaCalls::*function)(uint32_t, Params...), Args... args)
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, TypeAt(map, index), &hold);

@@ -19,7 +19,7 @@ uint32_t VisaDeadline(uint32_t timeout)
 }
 bool VisaDeadlineHasPassed(uint32_t deadline) { return deadline != kVisaNoTimeout && MillisecCmp(MilliSecs(), deadline) >= 0; }
 
-void* HandleOrItsPlace(void* argument) { return !argument || DSCheckHandle(argument) == kNoErr ? argument : *static_cast<void**>(argument); }
+void* HandleOrItsPlace(OrNull<void*> argument) { return !argument || DSCheckHandle(argument) == kNoErr ? argument : *static_cast<void**>(argument); }
 
 // -- The ends of transfers
 
@@ -205,7 +205,7 @@ public:
         : m_data(data), m_limit(limit), m_count(count), m_state(state), m_isRead(isRead)
     {
     }
-    int32_t Run(RefObject* refnum, const TDR& type);
+    int32_t Run(OrNull<RefObject*> refnum, const TDR& type);
 
 private:
     bool HasTimeLeft(uint32_t begin);
@@ -494,7 +494,7 @@ void VisaIO::EndFormer()
     m_state->status = 0;
 }
 
-int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
+int32_t VisaIO::Run(OrNull<RefObject*> refnum, const TDR& type)
 {
     *m_count = 0;
     const VisaIOMode mode = m_state->mode;
@@ -524,19 +524,21 @@ int32_t VisaIO::Run(RefObject* refnum, const TDR& type)
     return status < 0 ? status : result;
 }
 
-int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, bool isRead, const DSTM* map,
+int32_t VisaReadWriteCore(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t limit, OrNull<uint32_t*> count, VisaIOState* state,
+    bool isRead, OrNull<const DSTM*> map,
                           int32_t index)
 {
     uint32_t unused;
     return VisaIO(data, limit, count ? count : &unused, state, isRead).Run(refnum, TypeAt(map, index));
 }
 
-int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index)
+int32_t VisaRead(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t limit, OrNull<uint32_t*> count, VisaIOState* state,
+    OrNull<const DSTM*> map, int32_t index)
 {
     return VisaReadWriteCore(refnum, data, limit, count, state, true, map, index);
 }
 
-int32_t VisaWrite(RefObject* refnum, void* data, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index)
+int32_t VisaWrite(OrNull<RefObject*> refnum, OrNull<void*> data, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map, int32_t index)
 {
     auto text = static_cast<LStrHandle>(HandleOrItsPlace(data));
     return VisaReadWriteCore(refnum, &text, 0, count, state, false, map, index);

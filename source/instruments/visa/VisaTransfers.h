@@ -89,16 +89,18 @@ uint32_t VisaDeadline(uint32_t timeout);
 bool VisaDeadlineHasPassed(uint32_t deadline);
 
 // Programs give some arguments as a handle or as the place of one. Null: there is none
-void* HandleOrItsPlace(void* argument);
+void* HandleOrItsPlace(OrNull<void*> argument);
 
 extern "C" {
 
 // The result is that of finding the session, and of memory. *count, which may be null, becomes the number of bytes.
-int32_t VisaRead(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index);
+int32_t VisaRead(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t limit, OrNull<uint32_t*> count, VisaIOState* state,
+    OrNull<const DSTM*> map, int32_t index);
 // data is a string's handle, or the place of one: programs give either.
-int32_t VisaWrite(RefObject* refnum, void* data, uint32_t* count, VisaIOState* state, const DSTM* map, int32_t index);
+int32_t VisaWrite(OrNull<RefObject*> refnum, OrNull<void*> data, OrNull<uint32_t*> count, VisaIOState* state, OrNull<const DSTM*> map, int32_t index);
 
 }
 
-int32_t VisaReadWriteCore(RefObject* refnum, LStrHandle* data, uint32_t limit, uint32_t* count, VisaIOState* state, bool isRead, const DSTM* map,
+int32_t VisaReadWriteCore(OrNull<RefObject*> refnum, LStrHandle* data, uint32_t limit, OrNull<uint32_t*> count, VisaIOState* state,
+    bool isRead, OrNull<const DSTM*> map,
                           int32_t index);

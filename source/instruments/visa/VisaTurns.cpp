@@ -43,7 +43,7 @@ int32_t VisaGetGPIBBoard(const RefObject* refnum, int32_t* board)
     return status;
 }
 
-int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, LStrHandle name, int32_t* board, const DSTM* map, int32_t index)
+int32_t VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** found, OrNull<LStrHandle> name, int32_t* board, OrNull<const DSTM*> map, int32_t index)
 {
     *board = -1;
     if (const int32_t status = VisaNeedRM())
@@ -97,7 +97,7 @@ static int32_t Access(RefObject* refnum, QElement* clump, UnitAccessFn fn, bool 
     return status || onlyBoards ? status : AccessSession(refnum, clump, fn, answer);
 }
 
-UnitAccessAnswer VisaAccess(RefObject** refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, int32_t* status) noexcept
+UnitAccessAnswer VisaAccess(OrNull<RefObject**> refnum, QElement* clump, int32_t fn, int32_t noSessionUnit, OrNull<int32_t*> status) noexcept
 {
     int32_t answer = kUnitAccessRefused;
     const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, clump, UnitAccessFn(fn), noSessionUnit, &answer); });

@@ -3,7 +3,8 @@
 #include "instruments/visa/VisaSession.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, LStrHandle data, const DSTM* map,
+int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, OrNull<LStrHandle> data,
+    OrNull<const DSTM*> map,
                        int32_t typeIndex)
 {
     VisaHold hold;
@@ -16,8 +17,9 @@ int32_t VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t index, uint16
                            static_cast<const uint8_t*>(length ? LHStrBuf(data) : nullptr));
 }
 
-int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, uint16_t length, UHandle* data,
-                      const DSTM* map, int32_t typeIndex)
+int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_t requestType, uint16_t request, uint16_t length,
+    OrNull<UHandle*> data,
+                      OrNull<const DSTM*> map, int32_t typeIndex)
 {
     AutoDSHandle<UHandle> unwanted;
     UHandle* const array = data ? data : unwanted.Slot();
@@ -35,7 +37,7 @@ int32_t VisaUSBCtrlIn(RefObject* refnum, uint16_t value, uint16_t index, uint16_
     return status;
 }
 
-int32_t VisaGetUSBIntData(uint32_t event, UHandle* data)
+int32_t VisaGetUSBIntData(uint32_t event, OrNull<UHandle*> data)
 {
     (void)VisaNeedRM();  // the calls say so, too
     AutoDSHandle<UHandle> unwanted;

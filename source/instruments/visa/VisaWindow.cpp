@@ -34,7 +34,8 @@ static void AskForAccess(uint32_t session, VisaWindow* window)
 }
 
 template <class Offset, class Function>
-static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t size, int32_t access, uint32_t suggested, const DSTM* map, int32_t index,
+static int32_t Map(RefObject* refnum, uint16_t space, Offset offset, uint32_t size, int32_t access, uint32_t suggested,
+    OrNull<const DSTM*> map, int32_t index,
                    Function function)
 {
     VisaHold hold;
@@ -55,7 +56,8 @@ int32_t VisaMapAddress(RefObject* refnum, uint16_t space, uint32_t offset, uint3
 {
     return Map(refnum, space, offset, size, access, suggested, map, index, &VisaCalls::viMapAddress);
 }
-int32_t VisaMapAddressEx(RefObject* refnum, uint16_t space, const uint64_t* offset, uint32_t size, int32_t access, uint32_t suggested, const DSTM* map,
+int32_t VisaMapAddressEx(RefObject* refnum, uint16_t space, OrNull<const uint64_t*> offset, uint32_t size, int32_t access,
+    uint32_t suggested, const DSTM* map,
                          int32_t index)
 {
     return Map(refnum, space, offset ? *offset : 0, size, access, suggested, map, index, &VisaCalls::viMapAddressEx);
@@ -193,7 +195,7 @@ template <class Access> static int32_t AccessWindow(RefObject* refnum, uint32_t 
     return AccessByCall(refnum, offset, width, access);
 }
 
-int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, void* value, int32_t width)
+int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, OrNull<void*> value, int32_t width)
 {
     return WithWidth(width, kNoErr, [&]<class Value>(Value) {
         Peek<Value> peek;
@@ -204,7 +206,7 @@ int32_t VisaPeekXX(RefObject* refnum, uint32_t offset, void* value, int32_t widt
     });
 }
 
-int32_t VisaPokeXX(RefObject* refnum, uint32_t offset, const void* value, int32_t width)
+int32_t VisaPokeXX(RefObject* refnum, uint32_t offset, OrNull<const void*> value, int32_t width)
 {
     return WithWidth(width, kNoErr, [&]<class Value>(Value written) {
         if (value)

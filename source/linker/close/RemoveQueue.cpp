@@ -123,7 +123,7 @@ template <class Visit> static void VisitKeptRefees(LinkRefList& refList, Visit v
             visit(refee);
 }
 
-int32_t LinkObj::BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark)
+int32_t LinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, uint64_t mark)
 {
     if (HasFlags(kObjNeedsRemove))
         return 1;

@@ -137,7 +137,7 @@ uint32_t LinkObj::MarkApp_(uint64_t mark, uint64_t visited)
     return count;
 }
 
-uint32_t LinkObj::MarkAppRefers(LinkObj* object, uint64_t mark, uint64_t visited)
+uint32_t LinkObj::MarkAppRefers(OrNull<LinkObj*> object, uint64_t mark, uint64_t visited)
 {
     if (!object) {
         DBG_REPORT(kDWarn, "MarkAppRefers(): NULL linkobj - nothing marked");
@@ -169,7 +169,7 @@ JQLibrary* LinkObj::GetContainingLibrary(ContainingLibraryType type)
     return library;
 }
 
-bool LinkObj::DiscoverFriendingLibsNeededForAccess(LinkObj* accessor, FriendingLibFunctor& functor)
+bool LinkObj::DiscoverFriendingLibsNeededForAccess(OrNull<LinkObj*> accessor, FriendingLibFunctor& functor)
 {
     JQLibrary* library = nullptr;
     const int32_t answer = CheckContainingLibrary(kAccessLibrary, &library, nullptr);

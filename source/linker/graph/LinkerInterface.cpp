@@ -17,7 +17,7 @@ static bool IsClone(const LinkObj* object)
     return unit && units.GetOriginalOfClone(unit);
 }
 
-MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& options)
+MgErr LinkerInterface::CloseAllLinkObjs(OrNull<JQContext*> context, const CloseOptions& options)
 {
     IProject& projects = Component<IProject>::Get();
     if (!context)
@@ -40,7 +40,7 @@ MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& 
     return scope.Finish();
 }
 
-MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context)
+MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context)
 {
     const AutoCloseOperation scope;
     return operation(context);

@@ -5,9 +5,9 @@
 
 class LinkerInterface : public ILinker {
 public:
-    MgErr CloseAllLinkObjs(JQContext* context, const CloseOptions& options) override;
+    MgErr CloseAllLinkObjs(OrNull<JQContext*> context, const CloseOptions& options) override;
     void NotifyLinkRefsContextBeingDestroyed(JQContext* context) override;
-    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context) override;
+    MgErr DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context) override;
     bool IsCloseOpInProgress() override;
     LinkObj* LinkObjFindByName(const LinkIdentity& identity, KindCode type) override { return ::LinkObjFindByName(identity, type); }
     LinkObj* ExtLibObjFindByName(const LinkIdentity& identity, KindCode type) override;  // 0: an outside library

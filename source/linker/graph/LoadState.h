@@ -94,8 +94,8 @@ private:
 
 class FailedFileList {
 public:
-    void AddPath(ConstPath path);  // null: nothing
-    bool Contains(ConstPath path) const;
+    void AddPath(OrNull<ConstPath> path);  // null: nothing
+    bool Contains(OrNull<ConstPath> path) const;
     void Clear() { m_paths.clear(); }
 
 protected:
@@ -113,9 +113,9 @@ public:
     SearchPathList(const SearchPathList&) = delete;
     SearchPathList& operator=(const SearchPathList&) = delete;
 
-    void AddPathAndMarkDirty(ConstPath path);
+    void AddPathAndMarkDirty(OrNull<ConstPath> path);
     void ClearAndMarkDirty();
-    void SetFromPathArray(PathArrayHandle paths);  // null: none
+    void SetFromPathArray(OrNull<PathArrayHandle> paths);  // null: none
     PathArrayHandle GetPathArray();                // the list keeps it; null: none
 
 private:
@@ -206,7 +206,7 @@ private:
 // The caller's load state, or one of its own when create is set and the caller has none or forceNew is positive.
 class ScopedLoadState {
 public:
-    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, LoadState* caller);
+    ScopedLoadState(const LinkIdentity& topLevelIdentity, LoadStateFlags flags, bool create, bool forceNew, OrNull<LoadState*> caller);
     ~ScopedLoadState();
     ScopedLoadState(const ScopedLoadState&) = delete;
     ScopedLoadState& operator=(const ScopedLoadState&) = delete;

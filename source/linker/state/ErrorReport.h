@@ -2,6 +2,7 @@
 // far below. Kept up to date message by message, so that a repair needs no look at the whole graph.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <algorithm>
 #include <functional>
 #include <vector>
@@ -66,7 +67,7 @@ public:
     LinkObj* Owner() const { return m_owner; }
     const LinkObjSet& Members() const { return m_members; }
     void Clear() { m_members.clear(); }
-    void SetInFlight(LinkObj* object) { m_inFlight = object; }
+    void SetInFlight(OrNull<LinkObj*> object) { m_inFlight = object; }
 
 private:
     bool MayChange(LinkObj* object) const { return object != m_owner && object != m_inFlight; }

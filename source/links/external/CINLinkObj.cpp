@@ -28,7 +28,7 @@ static void SendMessage(EXT_CODE_HEADER* code, Message message)
     reinterpret_cast<void (*)(void*)>(code->entry)(nullptr);
 }
 
-int32_t CINGetInfo(const EXT_CODE_HEADER* code, MgErr* err)
+int32_t CINGetInfo(OrNull<const EXT_CODE_HEADER*> code, MgErr* err)
 {
     int32_t value = 0;
     *err = code && code->version >= kFirstTableVersion ? EntryOf<MgErr(int32_t, int32_t*)>(code, kInfo)(0, &value) : kArgErr;
@@ -76,7 +76,7 @@ CINLinkObj::~CINLinkObj()
 
 // -- Loading
 
-CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, LoadState* load, const void* code, int32_t size)
+CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, OrNull<const void*> code, int32_t size)
 {
     EXT_CODE_HEADER* header = nullptr;
     uint8_t name[256];
@@ -105,7 +105,7 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, L
     return object;
 }
 
-CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, LoadState* load, int32_t file)
+CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, int32_t file)
 {
     constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");
     uint8_t name[256];

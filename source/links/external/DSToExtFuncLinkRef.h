@@ -19,17 +19,17 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     bool PatchStatusBad() const override;
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
     LinkIdentity FileOf(const LinkIdentity& function) const override { return LibraryOf(function); }
-    MgErr LoadRefeeInternal(LoadState* load) override;
+    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
     void CopyPlace(DataSpace* dataSpace, int32_t offset) override { ClearRecord(dataSpace, offset); }  // the path in it has one owner
 
 private:
     // Null: outside the data space, which is reported where there is a refee.
-    Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;
+    Record* RecordAt(DataSpace* dataSpace, int32_t offset, OrNull<LinkObj*> refee) const;
     void ClearRecord(DataSpace* dataSpace, int32_t offset);
 };
 static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20);

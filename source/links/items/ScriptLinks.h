@@ -11,7 +11,7 @@ public:
 };
 
 // With its implementation, without which there is no script function: null, and *err says why.
-QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, LoadState* load, const LinkIdentity& implementation);
+QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, const LinkIdentity& implementation);
 
 class QNToQNImplKQLinkRef final : public LinkRefBetween<LinkRef, MakeQuadChar("QNIM"), kAnyKQLinkObjType> {
 public:
@@ -19,7 +19,7 @@ public:
     MgErr RefeeChanged() override { return kNoErr; }
 
 protected:
-    MgErr LoadRefeeInternal(LoadState* load) override;
+    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
 };
 
 class KQToQNLinkRef final : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQQN"), QuantiqLinkObj::kType> {
@@ -31,7 +31,7 @@ public:
     const LinkIdentity& Implementation() const { return m_implementation; }
 
 protected:
-    MgErr LoadRefeeInternal(LoadState* load) override;
+    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
 
 private:
     const LinkIdentity m_implementation;

@@ -6,7 +6,7 @@
 namespace {
 
 struct : IJQArchive {
-    MgErr ArchiveExtractResource(int32_t refnum, int32_t entryID, ConstPath destination, int32_t* out) override
+    MgErr ArchiveExtractResource(int32_t refnum, int32_t entryID, OrNull<ConstPath> destination, OrNull<int32_t*> out) override
     {
         return ::ArchiveExtractResource(refnum, entryID, destination, out);
     }
@@ -45,7 +45,7 @@ MgErr ReadFileIntoHandle(const PathRef& path, UHandle* contents, bool asCountedS
     return err ? err : ReadFileIntoHandle(file, contents, asCountedString);
 }
 
-MgErr ReadFileIntoHandle(File file, UHandle* contents, bool asCountedString)
+MgErr ReadFileIntoHandle(OrNull<File> file, UHandle* contents, bool asCountedString)
 {
     *contents = nullptr;
     int32_t size = 0;

@@ -15,7 +15,7 @@ RMethod::RMethod(const RMethod& other) : RMethod(other.m_id, other.m_flags) {}
 RMethod::~RMethod() { gRMethodCnt--; }
 int32_t RMethod::LiveCount() { return gRMethodCnt; }
 
-void RMethod::Serialize(BinDataWriter& writer, RemoteObj*, const RChannel*) const { WriteHeader(writer, m_flags); }
+void RMethod::Serialize(BinDataWriter& writer, OrNull<RemoteObj*>, const RChannel*) const { WriteHeader(writer, m_flags); }
 
 void RMethod::WriteHeader(BinDataWriter& writer, RMethodFlags flags) const
 {

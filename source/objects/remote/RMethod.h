@@ -5,6 +5,7 @@
 // record that breaks off latches their error.
 #pragma once
 #include "core/Flags.h"
+#include "core/Types.h"
 #include "core/memory/CountedPtr.h"
 #include "core/signals/NotificationEvent.h"
 
@@ -32,7 +33,7 @@ public:
 
     // Overrides write what the base does, then their own data. obj is the object that the method is sent for, channel
     // the way it takes. Either may be null.
-    virtual void Serialize(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const;
+    virtual void Serialize(BinDataWriter& writer, OrNull<RemoteObj*> obj, const RChannel* channel) const;
     virtual bool Equal(const RMethod* other) const { return m_id == other->m_id; }
     bool operator==(const RMethod& other) const { return Equal(&other); }
     virtual void DbgPrint(DebugStream& text) const = 0;
@@ -53,7 +54,7 @@ private:
 class AsyncMethod : public RMethod {
 public:
     AsyncMethod* Clone() const override = 0;
-    virtual void Execute(RemoteObj* obj) const = 0;
+    virtual void Execute(OrNull<RemoteObj*> obj) const = 0;
 
 protected:
     using RMethod::RMethod;

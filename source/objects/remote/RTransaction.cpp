@@ -71,7 +71,7 @@ void RTransaction::Print(const char* before) const
     }
 }
 
-void RTransaction::Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const
+void RTransaction::Flatten(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const
 {
     for (uint32_t word : {uint32_t(m_txID), m_lockUI, m_serverRef, uint32_t(m_methods.size())})
         writer.WriteU32(word);
@@ -106,7 +106,7 @@ MgErr RTransaction::UnFlatten(uint32_t rDomain, BinDataReader& reader, CountedPt
     });
 }
 
-MgErr RTransaction::ExecuteFlattened(uint32_t rDomain, BinDataReader& reader, RemoteObj* obj, CallReturned* result)
+MgErr RTransaction::ExecuteFlattened(uint32_t rDomain, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result)
 {
     const Header header(reader);
     MgErr err = reader.GetError();

@@ -3,6 +3,7 @@
 // In a stream: number of the transaction's kind, whether panels are locked meanwhile, the object's server reference,
 // the count of methods, and their records.
 #pragma once
+#include "core/Types.h"
 #include "core/memory/Counted.h"
 #include "objects/remote/RMethod.h"
 #include <string>
@@ -51,12 +52,12 @@ public:
     void Print(const char* before) const;  // to the debug stream
 
     // Once for each channel, and never only to measure: what a channel has got is not sent to it again.
-    void Flatten(BinDataWriter& writer, RemoteObj* obj, const RChannel* channel) const;
+    void Flatten(BinDataWriter& writer, OrNull<RemoteObj*> obj, OrNull<const RChannel*> channel) const;
     // kCorruptErr, kMemErr, or the error of a method's reader.
     [[nodiscard]] static MgErr UnFlatten(uint32_t rDomain, BinDataReader& reader, CountedPtr<RTransaction>* transaction);
     // Carries each method out as it is read, up to the first that can't be. Without an object, the one whose server
     // reference the stream names.
-    [[nodiscard]] static MgErr ExecuteFlattened(uint32_t rDomain, BinDataReader& reader, RemoteObj* obj, CallReturned* result);
+    [[nodiscard]] static MgErr ExecuteFlattened(uint32_t rDomain, BinDataReader& reader, OrNull<RemoteObj*> obj, CallReturned* result);
 
     static int32_t LiveCount();
 

@@ -136,7 +136,7 @@ bool RemoteObj::Lists(const RChannel* channel) const
     return std::find(m_channels.begin(), m_channels.end(), channel) != m_channels.end();
 }
 
-MgErr RemoteObj::AddRChannel(RChannel* channel)
+MgErr RemoteObj::AddRChannel(OrNull<RChannel*> channel)
 {
     if (!m_isServer && CountChannels() >= 2)
         DBG_REPORT(kDWarn, "At present client obj is expected to have at the most one local and one remote observer");
@@ -146,7 +146,7 @@ MgErr RemoteObj::AddRChannel(RChannel* channel)
     return CodeOf([&] { return m_channels.push_back(channel), kNoErr; });
 }
 
-MgErr RemoteObj::RemoveRChannel(RChannel* channel)
+MgErr RemoteObj::RemoveRChannel(OrNull<RChannel*> channel)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);

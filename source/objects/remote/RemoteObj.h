@@ -41,9 +41,9 @@ public:
     virtual bool InheritsFrom(uint32_t type) const { return false; }
 
     // The channel's owner removes it before it ends. Adding one twice, or null, does nothing. kMemErr.
-    virtual MgErr AddRChannel(RChannel* channel);
+    virtual MgErr AddRChannel(OrNull<RChannel*> channel);
     // Waits for what other threads are just sending by it. kArgErr: it wasn't there.
-    virtual MgErr RemoveRChannel(RChannel* channel);
+    virtual MgErr RemoveRChannel(OrNull<RChannel*> channel);
     virtual bool ObservedByRChannel(RChannel* channel) const;
     size_t CountChannels() const;
 

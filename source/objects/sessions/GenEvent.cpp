@@ -57,7 +57,7 @@ MgErr OMRCGenEvent::SetParamType(const TDRCluster& params)
     return m_dataType && m_libraryType ? kNoErr : kMemErr;
 }
 
-static TDR TypeOf(const GMEventParam& param, const DSTM* map)
+static TDR TypeOf(const GMEventParam& param, OrNull<const DSTM*> map)
 {
     const TDR type = param.type & GMEventParam::kOfTypeMap       ? (map ? map->GetTME(param.type & ~GMEventParam::kOfTypeMap).GetTD() : TDR())
                      : param.type & GMEventParam::kCString       ? GetCStrTD()
@@ -69,7 +69,7 @@ static TDR TypeOf(const GMEventParam& param, const DSTM* map)
     return named && (!param.name || named.SetName(param.name) == kNoErr) ? TDR(named) : TDR();
 }
 
-MgErr BuildEventParamCluster(const GMEventParam* params, const DSTM* map, int32_t count, TDR* out)
+MgErr BuildEventParamCluster(OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t count, OrNull<TDR*> out)
 {
     if (!params || !out)
         return kArgErr;
@@ -95,7 +95,7 @@ static MgErr CopyField(const TDR& libraryType, const void* source, const TDR& ty
     }
 }
 
-static MgErr CopyFields(const TDRCluster& libraryType, const void* source, const TDRCluster& type, void* datum)
+static MgErr CopyFields(const TDRCluster& libraryType, OrNull<const void*> source, const TDRCluster& type, OrNull<void*> datum)
 {
     if (!source && type.GetNumElts())
         return kMemErr;
@@ -123,7 +123,7 @@ struct EventSender : RefObject {
 };
 }  // namespace
 
-MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, void* data)
+MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, OrNull<void*> data)
 {
     if (!m_dataType)
         return kMemErr;

@@ -16,7 +16,8 @@ static MgErr AddEvent(OMClass* cls, int32_t code, const TDRCluster& params)
     return cls->FindEvent(code) ? kNoErr : cls->AddEvent(event);
 }
 
-MgErr GMAddRCGenEventInfo(RefnumKind kind, const char* kindName, const char* className, int32_t count, const GMEventParam* params, const DSTM* map,
+MgErr GMAddRCGenEventInfo(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className, int32_t count,
+    OrNull<const GMEventParam*> params, OrNull<const DSTM*> map,
                           int32_t code)
 {
     constexpr int32_t kCodeBits = 0x1FFFFFFF;

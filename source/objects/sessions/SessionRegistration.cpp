@@ -9,8 +9,9 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type, SessionCleanupMode cleanupMode,
-                        const JQContext* context)
+MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type,
+    SessionCleanupMode cleanupMode,
+                        OrNull<const JQContext*> context)
 {
     if (!type.IsRefnum())
         return kArgErr;
@@ -44,7 +45,8 @@ MgErr GMRegisterSesnTDR(const LStr* name, uint32_t session, int32_t index, RefOb
     return kNoErr;
 }
 
-MgErr GMRegisterSesn(const LStrHandle* name, uint32_t session, RefObject** refnum, RefObject** out, const DSTM* map, int32_t index, SessionCleanupMode cleanupMode)
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<RefObject**> out, const DSTM* map,
+    int32_t index, SessionCleanupMode cleanupMode)
 {
     if (!refnum)
         return kArgErr;
@@ -81,7 +83,7 @@ struct OtherProcs {
     LStrHandle openWithContext = nullptr, flatten = nullptr, flatten2 = nullptr, unflatten = nullptr, registerEvent = nullptr, unregisterEvent = nullptr;
 };
 
-std::string Text(LStrHandle text) { return StdStringFromLStr(text); }
+std::string Text(OrNull<LStrHandle> text) { return StdStringFromLStr(text); }
 
 GMClassInfo InfoOf(const OwnSession& own, const OtherProcs& others)
 {

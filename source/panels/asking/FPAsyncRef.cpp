@@ -65,7 +65,7 @@ template <class Test> void FPAsyncRefList::FinishIf(Test test)
     }
 }
 
-void FPAsyncRefList::FinishAll(const Gexon* unit)
+void FPAsyncRefList::FinishAll(OrNull<const Gexon*> unit)
 {
     FinishIf([=](const FPAsyncRef& ref) { return !unit || ref.unit == unit; });
 }

@@ -47,7 +47,7 @@ public:
     [[nodiscard]] MgErr Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number);  // kMemErr: it is gone, and hasn't been finished
     std::unique_ptr<FPAsyncRef> Take(uint32_t number);  // null: there is none
     void Finish(uint32_t number);                       // nothing, if there is none
-    void FinishAll(const Gexon* unit = nullptr);        // of a unit, or all
+    void FinishAll(OrNull<const Gexon*> unit = nullptr);  // of a unit, or all
     void FinishThoseOfResets();
     bool Cancel(uint32_t number);                       // false: it isn't one of these
 

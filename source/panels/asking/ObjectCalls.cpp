@@ -30,7 +30,7 @@ static MgErr Describe(uint32_t local, JQObjReferenceInfo* info)
     return kNoErr;
 }
 
-MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t local, uint32_t* remote, JQObjReferenceInfo* info)
+MgErr FindRemoteObject(RJQObjectReferenceMapping& objects, uint32_t local, uint32_t* remote, OrNull<JQObjReferenceInfo*> info)
 {
     if (!objects.GetRemoteRefOrRecipe(local, remote, info))
         return kNoErr;
@@ -104,7 +104,8 @@ MgErr ObjectCalls::SendMethod(JQObjRef& object, int32_t classId, const JQMethCal
     return Ask(object, request, std::move(reply), async);
 }
 
-MgErr FPServerConnection::SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
+MgErr FPServerConnection::SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info,
+    OrNull<AsyncRef*> ref, int32_t word,
                                          int32_t kqRef)
 {
     const AutoDSPtr<uint8_t*> block(request);

@@ -177,7 +177,7 @@ void FPConnection::CommandEnded(FPOpCode opCode, MgErr err)
         End(err);
 }
 
-bool FPConnection::HandleMessage(UHandle body)
+bool FPConnection::HandleMessage(OrNull<UHandle> body)
 {
     const uint32_t sequence = m_header.sequence;
     const FPOpCode opCode = m_header.opCode;

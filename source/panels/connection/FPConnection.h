@@ -54,7 +54,7 @@ private:
     std::span<uint8_t> HeaderPlace() override { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
     uint32_t BodySize() override;
     void RefuseBody() override;
-    bool HandleMessage(UHandle body) override;
+    bool HandleMessage(OrNull<UHandle> body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     bool TakesAll() const override;
     void HasSent(const ConnWriteQueElm& message) override;

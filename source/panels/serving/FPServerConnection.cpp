@@ -33,7 +33,7 @@ JQContext* FPServerConnection::GetJQContext() const { return GetProtocolGlobals(
 // -- Messages
 
 // Who has the control of a unit's panel, if he is a client.
-static const FPServerConnection* RemoteControllerOf(const Gexon* unit)
+static const FPServerConnection* RemoteControllerOf(OrNull<const Gexon*> unit)
 {
     const FPObserver* const observer = unit ? FindControllingFPObserver(unit) : nullptr;
     return observer ? observer->GetConnection() : nullptr;
@@ -76,7 +76,7 @@ void FPServerConnection::CommandAction()
 constexpr uint32_t kLongText = 64 << 20;
 
 // Only for values whose type says so can a client send much.
-static uint64_t LongestValuesOf(DataSpace* dataSpace)
+static uint64_t LongestValuesOf(OrNull<DataSpace*> dataSpace)
 {
     DSHeader* const header = dataSpace ? dataSpace->Header() : nullptr;
     uint64_t size = 0;

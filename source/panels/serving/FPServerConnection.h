@@ -39,12 +39,12 @@ public:
     // Takes one unit off the connection. Now: the unit is about to go. kBadKQRefErr: the connection hasn't got it.
     MgErr CloseKQForConnection(uint32_t ref, bool now = false);
 
-    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) override
+    MgErr FindRemoteJQObjRefOrRecepe(uint32_t local, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) override
     {
         return FindRemoteObject(objects, local, remote, info);
     }
     // kInProgressErr: the reference gets the answer, or kConnClosedErr. The request (DSNewPtr) is no longer the caller's in any case.
-    MgErr SendAttrVector(DataSpace* dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, AsyncRef* ref, int32_t word,
+    MgErr SendAttrVector(OrNull<DataSpace*> dataSpace, uint8_t* request, int32_t size, JQObjReferenceInfo* info, OrNull<AsyncRef*> ref, int32_t word,
                          int32_t kqRef) override;
 
     ServedUnits units;

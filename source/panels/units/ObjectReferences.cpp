@@ -27,7 +27,7 @@ JQObjReferenceInfo* RJQObjectReferenceMapping::Find(Word word, uint32_t value)
     return found == m_infos.end() ? nullptr : &*found;
 }
 
-MgErr RJQObjectReferenceMapping::Get(Word word, uint32_t value, JQObjReferenceInfo* info) const
+MgErr RJQObjectReferenceMapping::Get(Word word, uint32_t value, OrNull<JQObjReferenceInfo*> info) const
 {
     const std::lock_guard lock(m_lock);
     const JQObjReferenceInfo* const found = const_cast<RJQObjectReferenceMapping*>(this)->Find(word, value);
@@ -88,12 +88,12 @@ MgErr RJQObjectReferenceMapping::GetNext(JQObjReferenceInfo* info)
     return kNoErr;
 }
 
-MgErr RJQObjectReferenceMapping::GetByRemote(uint32_t remote, JQObjReferenceInfo* info) const
+MgErr RJQObjectReferenceMapping::GetByRemote(uint32_t remote, OrNull<JQObjReferenceInfo*> info) const
 {
     return Get(&JQObjReferenceInfo::remote, remote, info);
 }
 
-MgErr RJQObjectReferenceMapping::GetRemoteRefOrRecipe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) const
+MgErr RJQObjectReferenceMapping::GetRemoteRefOrRecipe(uint32_t local, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) const
 {
     JQObjReferenceInfo found = {};
     const MgErr err = Get(&JQObjReferenceInfo::local, local, &found);
@@ -144,14 +144,14 @@ void RJQAsyncRefList::Renumber(uint32_t before, uint32_t sequence)
         found->sequence = sequence;
 }
 
-MgErr RJQAsyncRefList::AfterSending(MgErr err, const AsyncRef* ref, uint32_t sequence)
+MgErr RJQAsyncRefList::AfterSending(MgErr err, OrNull<const AsyncRef*> ref, uint32_t sequence)
 {
     uint32_t extra = 0;
     const bool isCallers = !ref || (err && Get(sequence, &extra));  // else the connection's end was faster
     return isCallers ? err : kInProgressErr;
 }
 
-AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)
+AsyncRef* RJQAsyncRefList::TakeLast(OrNull<const Gexon*> unit)
 {
     const std::lock_guard lock(m_lock);
     for (size_t i = m_calls.size(); i-- > 0;) {
@@ -165,7 +165,7 @@ AsyncRef* RJQAsyncRefList::TakeLast(const Gexon* unit)
 }
 
 // Without the lock: who is called back may ask again.
-void RJQAsyncRefList::SignalAll(MgErr err, const Gexon* unit)
+void RJQAsyncRefList::SignalAll(MgErr err, OrNull<const Gexon*> unit)
 {
     while (AsyncRef* const ref = TakeLast(unit)) {
         ref->Finish(err, "", nullptr);

@@ -34,14 +34,14 @@ public:
     void UnresolveAll();  // the other side has gone, and with it its numbers
     MgErr GetNext(JQObjReferenceInfo* info);  // takes the first one out
     // The record may be null.
-    MgErr GetByRemote(uint32_t remote, JQObjReferenceInfo* info) const;
-    MgErr GetRemoteRefOrRecipe(uint32_t local, uint32_t* remote, JQObjReferenceInfo* info) const;
+    MgErr GetByRemote(uint32_t remote, OrNull<JQObjReferenceInfo*> info) const;
+    MgErr GetRemoteRefOrRecipe(uint32_t local, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) const;
     int32_t NElts() const;
     void Clear();
 
 private:
     JQObjReferenceInfo* Find(uint32_t JQObjReferenceInfo::*word, uint32_t value);
-    MgErr Get(uint32_t JQObjReferenceInfo::*word, uint32_t value, JQObjReferenceInfo* info) const;
+    MgErr Get(uint32_t JQObjReferenceInfo::*word, uint32_t value, OrNull<JQObjReferenceInfo*> info) const;
 
     mutable Lock<"RJQObjectReferenceMapping"> m_lock;
     std::deque<JQObjReferenceInfo> m_infos;
@@ -55,9 +55,9 @@ public:
     void Renumber(uint32_t before, uint32_t sequence);  // the message that asks has got its number
     // What the caller hears whose message has been sent, or with an error hasn't. kInProgressErr: his reference gets the answer;
     // else it is his again. The reference may be null.
-    MgErr AfterSending(MgErr err, const AsyncRef* ref, uint32_t sequence);
+    MgErr AfterSending(MgErr err, OrNull<const AsyncRef*> ref, uint32_t sequence);
     // Ends them with an error, the newest first; with a unit, only those of that unit.
-    void SignalAll(MgErr err, const Gexon* unit = nullptr);
+    void SignalAll(MgErr err, OrNull<const Gexon*> unit = nullptr);
 
 private:
     struct Call {
@@ -65,7 +65,7 @@ private:
         uint32_t extra, sequence;
         const Gexon* unit;
     };
-    AsyncRef* TakeLast(const Gexon* unit);
+    AsyncRef* TakeLast(OrNull<const Gexon*> unit);
 
     Lock<"RJQAsyncRefList"> m_lock;
     std::vector<Call> m_calls;

@@ -30,7 +30,7 @@ static bool WriteSizes(const void* datum, const TDRArrayBase& type, const MakeRo
     return true;
 }
 
-bool WriteProbeValue(const void* datum, const TDR& type, const MakeRoom& makeRoom)
+bool WriteProbeValue(OrNull<const void*> datum, const TDR& type, const MakeRoom& makeRoom)
 {
     if (!datum || !type || type.IsSubStringOnly())
         return false;

@@ -54,7 +54,7 @@ UpdateQueue* NewUpdateQueue(int32_t capacity)
     return made;
 }
 
-void DisposeUpdateQueue(UpdateQueue* queue)
+void DisposeUpdateQueue(OrNull<UpdateQueue*> queue)
 {
     if (!queue)
         return;
@@ -225,7 +225,7 @@ static bool Take(UpdateQueue* queue, bool fromEvent)
     return std::exchange(queue->hasMore, false);
 }
 
-void ProcessUpdateQueue(DataSpace* dataSpace, Gexon* unit, bool fromEvent)
+void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool fromEvent)
 {
     UpdateQueue* const queue = dataSpace && unit && IsDataSpaceOf(unit, dataSpace) ? QueueOf(dataSpace->Header()) : nullptr;
     if (!queue)

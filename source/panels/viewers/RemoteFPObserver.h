@@ -51,7 +51,7 @@ private:
     std::vector<uint32_t> m_subPanels;
 };
 
-RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, const FPServerConnection* connection);  // null: he doesn't have it
+RemoteFPObserver* FindRemoteFPObserver(const Gexon* unit, OrNull<const FPServerConnection*> connection);  // null: he doesn't have it
 
 // The client gets the unit. From now on its values reach him; before, it has taken over those that nobody had
 // fetched. Owner: the engine's number of the unit inside whose panel it is shown; 0: it is a panel of its own. kMemErr

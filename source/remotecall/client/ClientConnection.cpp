@@ -86,7 +86,7 @@ ConnInfo::MessageValidity ClientConnection::CheckMessageValidity(TSMessage msg) 
     return gMsgProp[msg].flags & kTSToServer ? kWrongDirection : kValidMessage;
 }
 
-void ClientConnection::EndRequest(MgErr err, const std::string& text, ConnInfo* reply)
+void ClientConnection::EndRequest(MgErr err, const std::string& text, OrNull<ConnInfo*> reply)
 {
     if (!m_app || !m_app->EndRequest(AsyncRef::FindByCookie(Header().uniqueID), err, text, reply))
         DBG_REPORT(kDPrintf, "ClientConnection::HandleCompletedMessageSelf: no asyncRef for msg: \"" << TSMessageName(Header().msg) << "\" ("

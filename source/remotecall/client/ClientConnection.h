@@ -46,7 +46,7 @@ private:
     MgErr Connected();
     void HandleGreeting();
     void EndRequests(MgErr err, const std::string& text = "");
-    void EndRequest(MgErr err, const std::string& text, ConnInfo* reply);  // the one that the received message answers
+    void EndRequest(MgErr err, const std::string& text, OrNull<ConnInfo*> reply);  // the one that the received message answers
     void ReleaseLocalRefs();
     const CRefPair& PairsOf(int32_t classId) const;
 

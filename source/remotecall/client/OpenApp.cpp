@@ -80,7 +80,8 @@ static MgErr OpenFirst(ProxyApp* app, const std::string& machine, int32_t timeou
     return err;
 }
 
-MgErr NewAppRefObjByTCP(JQContext* context, ConstPStr machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr, GetAppAsyncRef** async,
+MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr,
+    OrNull<GetAppAsyncRef**> async,
                         uint32_t address)
 {
     *ref = kLocalAppRef;

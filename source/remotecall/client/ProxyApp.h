@@ -45,19 +45,20 @@ public:
     }
 
     // Ends one that waits. False: it is null, or has ended already.
-    bool EndRequest(AsyncRef* request, MgErr err, const std::string& text, ConnInfo* reply);
+    bool EndRequest(OrNull<AsyncRef*> request, MgErr err, const std::string& text, OrNull<ConnInfo*> reply);
     static void TimeIsUp(void* cookie);  // for the timer of a request that waits no longer: kUnresponsiveErr
 
     // -- AppRefCore
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
-    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
+    MgErr GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) override;
     void CheckKQRefObj(KQRef*) override {}
 
     MgErr KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, LStrHandle, _LStrArray** names, int32_t nextWord, LStrHandle, uint32_t unused,
+    MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, OrNull<LStrHandle>, OrNull<_LStrArray**> names,
+        int32_t nextWord, OrNull<LStrHandle>, uint32_t unused,
                     JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) override;
 
     MgErr ReleaseAppRef(uint32_t appRef) override;
@@ -65,12 +66,12 @@ public:
     int32_t DieIfUnreferenced() override;
 
     // Those of a unit's own end with it: a release leaves them alone.
-    MgErr ReleaseObjRef(JQObjRef* ref) override;
-    MgErr DestroyObjRef(JQObjRef* ref) override;
+    MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) override;
+    MgErr DestroyObjRef(OrNull<JQObjRef*> ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
     MgErr DestroyProjRef(ProjRef* ref) override;
-    MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
-    MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
+    MgErr ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) override;
+    MgErr DestroyJQTargetRef(OrNull<JQTargetRef*> ref) override;
     MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) override;
@@ -98,7 +99,7 @@ private:
     // The peer's number of it. kBadAppRefErr, kBadObjRefErr: he doesn't know it. A unit that he doesn't know is 0.
     [[nodiscard]] MgErr ServerRefOf(const ClientConnection& connection, CRefPair ClientConnection::*pairs, uint32_t client, uint32_t* server) const;
 
-    MgErr GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
+    MgErr GetRemoteKQRefCommon(uint32_t appRef, OrNull<ConstPath> path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
                                GetKQAsyncRef** async);
     struct Asked;
     template <class Request, class Out> MgErr Ask(const Asked& whom, MemberRequest message, std::unique_ptr<Request> request, Out** async);

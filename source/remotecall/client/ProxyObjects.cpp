@@ -64,7 +64,7 @@ void GetObjAsyncRef::DBPrint(const char* prefix) const
     DBG_REPORT(kDPrintf, "... (GetObjAsyncRef continued)\n\t\tcbak=" << reinterpret_cast<const void*>(cbak) << "; oRef=" << oRef);
 }
 
-static void PutNames(TCPServerPacket& packet, _LStrArray** names)
+static void PutNames(TCPServerPacket& packet, OrNull<_LStrArray**> names)
 {
     const int32_t count = names && *names ? (*names)->count : 0;
     packet.PutLong(uint32_t(count));
@@ -74,8 +74,9 @@ static void PutNames(TCPServerPacket& packet, _LStrArray** names)
     }
 }
 
-MgErr ProxyApp::GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, LStrHandle lastText, _LStrArray** names, int32_t nextWord,
-                          LStrHandle text, uint32_t, JQObjRef**, std::string*, GetObjAsyncRef** async)
+MgErr ProxyApp::GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, OrNull<LStrHandle> lastText,
+    OrNull<_LStrArray**> names, int32_t nextWord,
+                          OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*, GetObjAsyncRef** async)
 {
     ClientConnectionPtr connection;
     if (const MgErr err = Connected(&connection))

@@ -73,7 +73,7 @@ static void SetControl(uint32_t ref, const KQCallParam& param)
     OrThrow(KQRefSetControlValueFromC(ref, name, param.type, param.data, nullptr));
 }
 
-void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, MethAsyncRef** async)
+void CallKQAsynchronously(uint32_t ref, const KQCallParams& params, bool waits, bool releases, OrNull<MethAsyncRef**> async)
 {
     for (const KQCallParam& param : params)
         SetControl(ref, param);

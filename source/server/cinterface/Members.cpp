@@ -85,7 +85,8 @@ static MgErr Ask(uint32_t ref, std::vector<JQObjParamRec> entries, MemberFlags f
 
 // -- Properties
 
-template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t classId, uint32_t property, void* value, bool reads, char* errorText)
+template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t classId, uint32_t property, OrNull<void*> value, bool reads,
+    char* errorText)
 {
     if (!ref || !value)
         return Explain(kArgErr, errorText);
@@ -118,7 +119,7 @@ MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, char
 // -- Methods
 
 template <class Transaction>
-static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t count, void* const* parameters, char* errorText)
+static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t count, OrNull<void* const*> parameters, char* errorText)
 {
     constexpr int32_t kMostParameters = 64;
     if (!ref || count < 0 || count > kMostParameters || (count && !parameters))
@@ -147,8 +148,8 @@ MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, void* const* 
 
 // -- Projects and libraries
 
-MgErr OpenProjRef(const char*, uint32_t, uint32_t*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr OpenProjRef(const char*, uint32_t, uint32_t*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }
 MgErr CloseProjRef(uint32_t*) { return kNotInThisSystemErr; }
 MgErr CloseProjItemRef(uint32_t*) { return kNotInThisSystemErr; }
-MgErr JQProjectProperty(uint32_t, uint32_t, void*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
-MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, char* errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr JQProjectProperty(uint32_t, uint32_t, void*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }
+MgErr ProjectInvokeMeth(uint32_t, uint32_t, int32_t, void* const*, OrNull<char*> errorText) { return Explain(kNotInThisSystemErr, errorText); }

@@ -2,6 +2,7 @@
 // say, which TypeForms.h gives.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 // Errors come with a text for the buffer, which has 256 bytes or is null. kArgErr: no unit, or more parameters than a call takes.
 extern "C" {
@@ -16,10 +17,10 @@ MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, void* const
 MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, void* const* parameters, char* errorText);
 
 // Projects and libraries are for systems in which programs are written: kNotInThisSystemErr.
-MgErr OpenProjRef(const char* path, uint32_t appRef, uint32_t* ref, char* errorText);
+MgErr OpenProjRef(const char* path, uint32_t appRef, uint32_t* ref, OrNull<char*> errorText);
 MgErr CloseProjRef(uint32_t* ref);
 MgErr CloseProjItemRef(uint32_t* ref);
-MgErr JQProjectProperty(uint32_t ref, uint32_t property, void* value, char* errorText);  // any, of projects, their items and libraries
-MgErr ProjectInvokeMeth(uint32_t ref, uint32_t method, int32_t count, void* const* parameters, char* errorText);
+MgErr JQProjectProperty(uint32_t ref, uint32_t property, void* value, OrNull<char*> errorText);  // any, of projects, their items and libraries
+MgErr ProjectInvokeMeth(uint32_t ref, uint32_t method, int32_t count, void* const* parameters, OrNull<char*> errorText);
 
 }

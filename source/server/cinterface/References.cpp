@@ -59,7 +59,7 @@ private:
 
 }  // namespace
 
-MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t* appRef, char* errorText)
+MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, OrNull<uint32_t*> appRef, OrNull<char*> errorText)
 {
     if (!appRef)
         return Explain(kArgErr, errorText);
@@ -75,7 +75,7 @@ MgErr OpenAppRef(const char* machine, uint32_t port, int32_t timeoutMs, uint32_t
     });
 }
 
-MgErr CloseAppRef(uint32_t* appRef)
+MgErr CloseAppRef(OrNull<uint32_t*> appRef)
 {
     if (!appRef || !*appRef)
         return kArgErr;
@@ -158,7 +158,7 @@ public:
     bool isRemote = false;
 
 private:
-    MgErr Open(GetKQAsyncRef** async)
+    MgErr Open(OrNull<GetKQAsyncRef**> async)
     {
         constexpr auto kFromOutside = KQRefOptions(0x7F);
         const KQRefOptions reserves = isRemote ? kKQRefClonesHere : m_panes.AreWanted() ? kKQRefReserve : KQRefOptions(0);
@@ -191,7 +191,8 @@ static MgErr OpenPlace(const KQPlace& place, LStrHandle password, KQRefOptions o
 }
 
 template <class Fill>
-static MgErr OpenKQ(uint32_t appRef, const char* text, LStrHandle password, KQRefOptions options, MainThreadWork::Place level, uint32_t* kqRef,
+static MgErr OpenKQ(uint32_t appRef, OrNull<const char*> text, LStrHandle password, KQRefOptions options, MainThreadWork::Place level,
+    OrNull<uint32_t*> kqRef,
                     const KQPanes& panes, char* errorText, Fill fill)
 {
     if (!IsCInterfaceReady())
@@ -240,7 +241,7 @@ MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, KQRef
     return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
 }
 
-MgErr CloseKQRef(uint32_t* kqRef)
+MgErr CloseKQRef(OrNull<uint32_t*> kqRef)
 {
     if (!kqRef || !*kqRef)
         return kArgErr;

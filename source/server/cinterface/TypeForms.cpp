@@ -13,7 +13,7 @@
 #include <set>
 
 TDR TypeOf(TypeDesc type) { return TDR(static_cast<const TDImp*>(type)); }
-TDR TypeOf(TDP record, uint32_t version)
+TDR TypeOf(OrNull<TDP> record, uint32_t version)
 {
     TDR type;
     (void)CodeOf([&] { type = TDIterReadWrite::UnflattenTD(record, nullptr, version); });
@@ -99,9 +99,9 @@ void ReleaseTypeForms()
     given.flatTypes.clear();
 }
 
-TypeDesc ConvertTDRToCInterfaceTypeDesc(const TDR* type) { return type ? DescOf(*type) : nullptr; }
+TypeDesc ConvertTDRToCInterfaceTypeDesc(OrNull<const TDR*> type) { return type ? DescOf(*type) : nullptr; }
 
-TDR* ConvertCInterfaceTypeDescToTDR(TypeDesc type)
+TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type)
 {
     if (!type || !IsCInterfaceReady())
         return nullptr;
@@ -131,7 +131,7 @@ TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal)
     return function && terminal >= 0 && uint32_t(terminal) < function.NumTerminals() ? DescOf(function.GetEltTD(uint32_t(terminal))) : nullptr;
 }
 
-TDP TDPNFromCPTM(TDP pane, int32_t terminal)
+TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal)
 {
     const FlatTD function = SkipTypedefs(FlatTD(pane));
     return function.TypeCode() == kTCFunction && terminal >= 0 ? reinterpret_cast<TDP>(NthTD(function, terminal)) : nullptr;

@@ -29,7 +29,7 @@ PropertyFacts FindProperty(int32_t classId, uint32_t number)
 }
 
 // Each object on the way is the value of a property of the one before.
-static PropertyFacts FollowPath(int32_t classId, const uint32_t* path)
+static PropertyFacts FollowPath(int32_t classId, OrNull<const uint32_t*> path)
 {
     const uint32_t count = path ? path[0] : 0;
     for (uint32_t i = 1; i < count; i++)

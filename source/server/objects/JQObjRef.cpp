@@ -110,7 +110,7 @@ MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uin
     return EnterJQObjRef(std::move(ref), out);
 }
 
-MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* out)
+MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, OrNull<uint32_t*> out)
 {
     constexpr JQObroFlags kImplicit = kObroAuthenticated | kObroOwnedByKQ;
     if (!out)
@@ -193,7 +193,7 @@ static MgErr EndRefnum(const JQObjRef& ref)
     return kNoErr;
 }
 
-MgErr ObroReleaseCore(JQObjRef* ref)
+MgErr ObroReleaseCore(OrNull<JQObjRef*> ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
@@ -207,8 +207,8 @@ MgErr ObroReleaseCore(JQObjRef* ref)
     return kNoErr;
 }
 
-MgErr ThisApp::ReleaseObjRef(JQObjRef* ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
-MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
+MgErr ThisApp::ReleaseObjRef(OrNull<JQObjRef*> ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
+MgErr ThisApp::DestroyObjRef(OrNull<JQObjRef*> ref) { return ObroReleaseCore(ref); }
 
 static void EndReleased(uint32_t number)
 {
@@ -241,9 +241,9 @@ MgErr JQObjRefRelease(uint32_t number)
     return err ? err : ref->App()->ReleaseObjRef(ref);
 }
 
-MgErr JQObjRefArrayRelease(const UHandle refs) { return RefnumArrayRelease(refs, JQObjRefRelease, CleanupOf(kReleaseJQObjRef)); }
+MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, JQObjRefRelease, CleanupOf(kReleaseJQObjRef)); }
 
-MgErr CleanUpKQObjReferences(Gexon* unit)
+MgErr CleanUpKQObjReferences(OrNull<Gexon*> unit)
 {
     if (!unit)
         return kArgErr;
@@ -253,7 +253,7 @@ MgErr CleanUpKQObjReferences(Gexon* unit)
     return kNoErr;
 }
 
-void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app)
+void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app)
 {
     const LettingGo reserve;
     const std::vector<JQObjRef*> refs = RefsIn(unit);
@@ -264,7 +264,8 @@ void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app)
 
 // -- What only a system with panels of its own can do
 
-MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, LStrHandle, _LStrArray**, int32_t, LStrHandle, uint32_t, JQObjRef**, std::string*,
+MgErr ThisApp::GetObjRef(uint32_t, uint32_t, const TDR&, int32_t, OrNull<LStrHandle>, OrNull<_LStrArray**>, int32_t, OrNull<LStrHandle>,
+    uint32_t, JQObjRef**, std::string*,
                          GetObjAsyncRef**)
 {
     return kNotSupportedErr;

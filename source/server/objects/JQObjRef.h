@@ -63,11 +63,11 @@ void JQObjRefJarUninit();
 [[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uint32_t kqRefFlags, int32_t index, int32_t subKind,
                                 JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
-[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, uint32_t* ref);
+[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t index, int32_t subKind, OrNull<uint32_t*> ref);
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
-MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
+MgErr ObroReleaseCore(OrNull<JQObjRef*> ref);  // for those that carry out a release
 
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
 MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also once somebody has released it
@@ -76,9 +76,9 @@ DSHeader* GetDSFromRef(uint32_t ref, Bool32 isKQRef);
 bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the same object
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);
-MgErr JQObjRefArrayRelease(const UHandle refs);
-MgErr CleanUpKQObjReferences(Gexon* unit);                                // all of a unit that goes
-void DestroyObjRefsIn(Gexon* unit, const AppRefCore* app);                // those of one application; null: of all
+MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);
+MgErr CleanUpKQObjReferences(OrNull<Gexon*> unit);                        // all of a unit that goes
+void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app);        // those of one application; null: of all
 
 // For the refnum, which may be none.
 MgErr JQObjRefAttrVector(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);

@@ -28,7 +28,7 @@ constexpr uint32_t kOwnRef = ~0u;
 
 // -- Whom they ask
 
-MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText)
+MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, OrNull<PStr> errorText)
 {
     constexpr KQRefOptions kOwn = kKQRefThisKQ | kKQRefTrusted;
     *ref = unit->m_clientRefs.own;

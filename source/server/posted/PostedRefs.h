@@ -84,7 +84,7 @@ int32_t TypeCastObjRefEventProc(void* block);
 [[nodiscard]] MgErr RegisterPostedRefProcs();
 
 // The unit's own reference, which is made when somebody first asks for it.
-[[nodiscard]] MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, PStr errorText);
+[[nodiscard]] MgErr GetKQRefForUnit(Gexon* unit, uint32_t* ref, OrNull<PStr> errorText);
 // For compiled code: the same, and the refnum of the unit's application.
 MgErr JQObjGetThisKQRef(Gexon* unit, uint32_t* ref);
 MgErr JQObjGetThisAppRef(const Gexon* unit, uint32_t* ref);

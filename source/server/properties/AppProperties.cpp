@@ -46,7 +46,7 @@ MgErr AppGetAttribute(ThisApp& app, const AppProperty& property, void* data, con
     return CodeOf([&] { property.read(app, ValueCell(data, reader)); });
 }
 
-MgErr AppSetAttribute(ThisApp& app, const AppProperty& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async)
+MgErr AppSetAttribute(ThisApp& app, const AppProperty& property, void* data, JQObjParamRec* entry, OrNull<PropAsyncRefBase**> async)
 {
     if (!property.write)
         return Refuse(property, property.notWritten, "AppSetAttribute");

@@ -10,4 +10,4 @@ Property<ThisApp&> FindAppProperty(uint32_t number);  // one that refuses, where
 // The datum is of the property's type.
 MgErr AppGetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, const Caller& reader = kLocalCaller);
 // The entry and the place for an answer that comes later may be null: some properties need them. kInProgressErr: it has been used.
-MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, JQObjParamRec* entry, PropAsyncRefBase** async);
+MgErr AppSetAttribute(ThisApp& app, const Property<ThisApp&>& property, void* data, JQObjParamRec* entry, OrNull<PropAsyncRefBase**> async);

@@ -44,7 +44,7 @@ std::vector<int16_t> FlatWords(const TDR& type)
     return words;
 }
 
-TDR TypeOfWords(const UHandle words, JQContext* context)
+TDR TypeOfWords(OrNull<const UHandle> words, OrNull<JQContext*> context)
 {
     if (!words)
         return TDR();

@@ -41,7 +41,7 @@ static MgErr Refuse(const KQProperty& property, Reason why, const char* who)
     return why;
 }
 
-MgErr KQGetAttribute(KQRef* ref, const KQProperty& property, void* data)
+MgErr KQGetAttribute(KQRef* ref, const KQProperty& property, OrNull<void*> data)
 {
     if (!data)
         return kNoErr;

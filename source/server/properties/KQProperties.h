@@ -6,5 +6,5 @@
 Property<KQRef&, Gexon&> FindKQProperty(uint32_t number);  // one that refuses, where there is none
 
 // The datum is of the property's type; null: nothing is read.
-MgErr KQGetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, void* data);
+MgErr KQGetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, OrNull<void*> data);
 MgErr KQSetAttribute(KQRef* ref, const Property<KQRef&, Gexon&>& property, void* data);

@@ -39,10 +39,10 @@ int32_t FindErrorStringTag(std::string_view text)
 
 using Source = std::optional<std::string>;
 
-static std::string_view ViewOf(LStrHandle text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
+static std::string_view ViewOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 static std::string_view ViewOf(ConstPStr text) { return {reinterpret_cast<const char*>(text + 1), text[0]}; }
 
-static std::string_view SourceView(ErrorSourceKind kind, const void* source)
+static std::string_view SourceView(ErrorSourceKind kind, OrNull<const void*> source)
 {
     switch (source ? kind : 0) {
     case kErrSourceLStr: return ViewOf(static_cast<LStrHandle>(const_cast<void*>(source)));
@@ -52,7 +52,7 @@ static std::string_view SourceView(ErrorSourceKind kind, const void* source)
     return {};
 }
 
-static std::string NamesOfCallers(DSHeader* header)
+static std::string NamesOfCallers(OrNull<DSHeader*> header)
 {
     LStrArrayHandle names = nullptr;
     std::string chain;
@@ -78,7 +78,7 @@ static std::string WithCallers(std::string source, const std::string& chain)
     return format.replace(second, kPlace.size(), chain).replace(first, kPlace.size(), source);
 }
 
-static std::string FullSource(std::string_view source, LStrHandle appendInfo, DSHeader* header)
+static std::string FullSource(std::string_view source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header)
 {
     std::string text(source);
     if (const std::string chain = header ? NamesOfCallers(header) : ""; !chain.empty())
@@ -89,7 +89,7 @@ static std::string FullSource(std::string_view source, LStrHandle appendInfo, DS
 }
 
 // Without memory for all of it, what has room: a text from before would tell of another error.
-static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHandle appendInfo, DSHeader* header)
+static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header)
 {
     const MgErr err = CodeOf([&] {
         const std::string text = FullSource(source, appendInfo, header);
@@ -105,8 +105,9 @@ static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, LStrHan
 }
 
 // The program has to see that there is an error, also when there is no memory for its text. So the text is made last.
-template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t status, int32_t code, MakeSource makeSource, LStrHandle appendInfo,
-                                             DSHeader* header, int32_t extra)
+template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int32_t status, int32_t code, MakeSource makeSource,
+    LStrHandle appendInfo,
+                                             OrNull<DSHeader*> header, int32_t extra)
 {
     if (!cluster) {
         DBG_REPORT(kDWarn, "NULL error cluster");
@@ -123,7 +124,7 @@ template <class MakeSource> static MgErr Set(ErrorIOClust* cluster, int32_t stat
 }
 
 MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source,
-                                    LStrHandle appendInfo, DSHeader* header, int32_t extra)
+                                    OrNull<LStrHandle> appendInfo, DSHeader* header, int32_t extra)
 {
     return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, extra);
 }
@@ -132,7 +133,7 @@ MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_
 
 constinit std::atomic<const DSHeader*> gErrorHandlerCall = nullptr;
 
-static bool RunsForErrorHandler(const DSHeader* header)
+static bool RunsForErrorHandler(OrNull<const DSHeader*> header)
 {
     const DSHeader* const call = gErrorHandlerCall;
     while (call && header && header != call)
@@ -140,13 +141,14 @@ static bool RunsForErrorHandler(const DSHeader* header)
     return call && header;
 }
 
-static bool HasErrorsHandled(const DSHeader* header)
+static bool HasErrorsHandled(OrNull<const DSHeader*> header)
 {
     Gexon* const unit = gPathDefaultErrorHandlerKQ && header ? ExecUnits().RealKQ(header->unit) : nullptr;
     return unit && unit->m_persistFlags2 & kKQHandlesErrors && UseDefaultErrorHandling(unit) && !RunsForErrorHandler(header);
 }
 
-int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, Bool32 notify)
+int32_t ErrorOutOccurred(DSHeader* header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nodeName,
+    int32_t extra, Bool32 notify)
 {
     const int32_t itsCode = cluster && cluster->status ? cluster->code : code;
     if (notify)
@@ -157,7 +159,8 @@ int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* 
     return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nodeName)}, 0) != kNoErr;
 }
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
+MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+    OrNull<DSHeader*> header,
                       int32_t extra)
 {
     return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, extra);
@@ -191,7 +194,7 @@ MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code,
 }
 
 MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
-                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, ConstPStr name, int32_t extra)
+                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name, int32_t extra)
 {
     if (!LHStrLen(source))
         return SetErrorIOClustWithArg(cluster, status, code, listId, argument, header, extra);
@@ -208,7 +211,7 @@ MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t
     return Set(cluster, status, code, makeText, nullptr, header, extra);
 }
 
-static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle* appendInfo,
+static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, OrNull<LStrHandle*> appendInfo,
                          DSHeader* header, int32_t extra)
 {
     const auto makeText = [=] { return ListTextWithArgument(listId, argument); };
@@ -218,23 +221,23 @@ static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int
     return err;
 }
 
-MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, LStrHandle* appendInfo,
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
                                           DSHeader* header, int32_t extra)
 {
     return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, extra);
 }
 
 // Where a property node has the information, and the number of the argument that failed.
-static LStrHandle* InfoOf(int32_t* params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
-static int32_t ArgumentOf(const int32_t* params) { return params ? params[15] : 0; }
+static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
+static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                            DSHeader* header, int32_t extra)
 {
     return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, extra);
 }
 
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params, DSHeader* header,
                                  int32_t extra)
 {
     return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, extra);

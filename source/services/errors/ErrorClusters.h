@@ -23,10 +23,11 @@ enum ErrorSourceKind : int32_t {  // what the source argument points to; of othe
 // reported. The only error is that of a source text without memory: status and code are set then, too.
 extern "C" {
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source, DSHeader* header,
+MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+    OrNull<DSHeader*> header,
                       int32_t extra);
 MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source,
-                                    LStrHandle appendInfo, DSHeader* header, int32_t extra);
+                                    OrNull<LStrHandle> appendInfo, DSHeader* header, int32_t extra);
 
 // The source is the first text of a list of the application.
 MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, DSHeader* header, int32_t extra);
@@ -34,19 +35,20 @@ MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code,
                              int32_t extra);
 // Joined with a text of the caller's, which stays as it is. name may be null without hasName.
 MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
-                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, ConstPStr name, int32_t extra);
+                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name, int32_t extra);
 
 // With further information, which they dispose of and clear. A property node has it in its parameters.
-MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, LStrHandle* appendInfo,
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
                                           DSHeader* header, int32_t extra);
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                            DSHeader* header, int32_t extra);
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t* params, DSHeader* header,
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params, DSHeader* header,
                                  int32_t extra);
 
 // For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump
 // waits until the unit that the client has named for such errors has run. 1: there is none, or the program handles its errors itself.
-int32_t ErrorOutOccurred(DSHeader* header, QElement* clump, const ErrorIOClust* cluster, int32_t code, int32_t nodeName, int32_t extra, Bool32 notify);
+int32_t ErrorOutOccurred(DSHeader* header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nodeName,
+    int32_t extra, Bool32 notify);
 
 }  // extern "C"
 

@@ -14,7 +14,7 @@ static constexpr uint8_t gEventTypeMap[] = {
 };
 static_assert(std::size(gEventTypeMap) == 77);
 
-void EventToEventTypeEnum(uint32_t code, uint32_t* ordinal)
+void EventToEventTypeEnum(uint32_t code, OrNull<uint32_t*> ordinal)
 {
     code &= 0x1FFFFFFF;
     if (!ordinal)

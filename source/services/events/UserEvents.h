@@ -7,10 +7,10 @@
 
 extern "C" {
 
-uint32_t UserEventCreate(const DSTM* map, int32_t type);  // its refnum; 0: no memory. It ends with the run that makes it
+uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t type);  // its refnum; 0: no memory. It ends with the run that makes it
 // kArgErr: no such event, or no value; kOthersEventErr; kMemErr; kMismatchedTypeErr
-MgErr UserEventPost(void*, uint32_t refnum, const DSTM* map, int32_t type, const void* value, void*);
-MgErr UserEventDestroy(void*, uint32_t refnum);           // values that wait stay. kArgErr; kOthersEventErr
+MgErr UserEventPost(void*, uint32_t refnum, OrNull<const DSTM*> map, int32_t type, OrNull<const void*> value, void*);
+MgErr UserEventDestroy(OrNull<void*>, uint32_t refnum);   // values that wait stay. kArgErr; kOthersEventErr
 // The same for external code, which has no context: the value is one of the event's type.
 MgErr PostJQUserEvent(uint32_t refnum, const void* value);
 

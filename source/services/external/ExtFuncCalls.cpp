@@ -55,7 +55,7 @@ MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** arg
 
 // -- Libraries by path
 
-static PathRef PlatformPath(ConstPath path)
+static PathRef PlatformPath(OrNull<ConstPath> path)
 {
     PathRef result(path);
     if (const std::string name = result.IsValid() && result.Depth() ? result.Name() : ""; !name.empty())
@@ -63,7 +63,7 @@ static PathRef PlatformPath(ConstPath path)
     return result;
 }
 
-static MgErr FindRoutine(const ExtFuncRecord& record, LStrHandle name, void** routine)
+static MgErr FindRoutine(const ExtFuncRecord& record, OrNull<LStrHandle> name, void** routine)
 {
     *routine = nullptr;
     const std::string text = StdStringFromLStr(name);
@@ -103,7 +103,7 @@ static MgErr Load(ExtFuncRecord* record, const DynLibCallDesc& names, const Path
     return err || !record->callbacks[kExtFuncReserve] ? err : RunCallback(record, kExtFuncReserve);
 }
 
-MgErr ExtFuncDynLibWrapper(ConstPath path, DSHeader* header, int32_t descriptorPlace)
+MgErr ExtFuncDynLibWrapper(OrNull<ConstPath> path, DSHeader* header, int32_t descriptorPlace)
 {
     const DynLibCallDesc& names = *DSDatum<DynLibCallDesc>(header, descriptorPlace);
     auto* const record = DSDatum<ExtFuncRecord>(header, names.record);

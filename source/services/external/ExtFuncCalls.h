@@ -20,4 +20,4 @@ static_assert(sizeof(DynLibCallDesc) == 20);
 int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementPlace);
 MgErr ExtFuncCBWrapper(ExtFuncCallback callback, Bool32 setRTEHandle, void** argument);
 // Makes that library the one of the call; null, or a path to nothing: none. After an error there is none, either.
-MgErr ExtFuncDynLibWrapper(ConstPath path, DSHeader* header, int32_t descriptorPlace);
+MgErr ExtFuncDynLibWrapper(OrNull<ConstPath> path, DSHeader* header, int32_t descriptorPlace);

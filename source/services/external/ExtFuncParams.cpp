@@ -12,9 +12,9 @@ constexpr int32_t kNarrowSize = 4, kWideSize = 8;
 static int32_t GuardLength(int32_t elemSize) { return std::max(elemSize, 8); }
 static bool IsText(ExtFuncParamKind kind) { return kind == kParamCStr || kind == kParamPStr; }
 static bool IsWideArray(ExtFuncParamKind kind) { return kind == kParamArrayData || kind == kParamArrayHandle || kind == kParamArrayInterface; }
-static int32_t FirstWord(UHandle data) { return data && *data ? *reinterpret_cast<const int32_t*>(*data) : 0; }
+static int32_t FirstWord(OrNull<UHandle> data) { return data && *data ? *reinterpret_cast<const int32_t*>(*data) : 0; }
 
-static int32_t CountOf(UHandle data, int32_t dims)
+static int32_t CountOf(OrNull<UHandle> data, int32_t dims)
 {
     return dims <= 1 || !data || !*data ? std::max(FirstWord(data), 0) : NArrayElts(dims, reinterpret_cast<const int32_t*>(*data), nullptr);
 }
@@ -126,7 +126,8 @@ MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCount, in
 
 // -- Inputs
 
-MgErr ExtFuncParamSrcGuardWrapper(UHandle source, UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind, ExtFuncParamFlags flags)
+MgErr ExtFuncParamSrcGuardWrapper(OrNull<UHandle> source, UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize,
+    ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     const bool isText = IsText(kind);
     const bool hasSource = source && *source;
@@ -161,13 +162,13 @@ static MgErr CheckGuard(UHandle data, int64_t place, int32_t elemSize)
     return std::all_of(guard, guard + length, [](uint8_t byte) { return byte == kGuardByte; }) ? kNoErr : kDamagedGuardErr;
 }
 
-MgErr ExtFuncParamCheckGuardWrapper(UHandle* target, int32_t, int32_t headerBytes, int32_t elemSize)
+MgErr ExtFuncParamCheckGuardWrapper(OrNull<UHandle*> target, int32_t, int32_t headerBytes, int32_t elemSize)
 {
     const int32_t count = target ? FirstWord(*target) : 0;
     return count ? CheckGuard(*target, headerBytes + int64_t(count) * elemSize, elemSize) : kNoErr;
 }
 
-MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle* target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind)
+MgErr ExtFuncParamSrcCheckGuardWrapper(OrNull<UHandle*> target, int32_t dims, int32_t headerBytes, int32_t elemSize, ExtFuncParamKind kind)
 {
     if (!target || !*target || !**target)
         return kNoErr;

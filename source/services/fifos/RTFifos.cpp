@@ -198,7 +198,7 @@ static MgErr NewRefnum(const std::shared_ptr<Fifo>& fifo, bool cleansUp, uint32_
     return kNoErr;
 }
 
-MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nameHandle, FifoOpening how, uint8_t* created, uint32_t* refnum)
+MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, OrNull<LStrHandle> nameHandle, FifoOpening how, uint8_t* created, uint32_t* refnum)
 {
     *created = 0;
     *refnum = 0;
@@ -230,9 +230,9 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, LStrHandle nam
     });
 }
 
-MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, LStrHandle* name, uint32_t dataKind,
+MgErr RTFIFOCreate(DSHeader* header, int32_t type, int32_t depth, int32_t eltsPerSlot, int32_t samples, OrNull<LStrHandle*> name, uint32_t dataKind,
                    int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
-                   const uint16_t* options)
+                   OrNull<const uint16_t*> options)
 {
     const FifoShape shape{dataKind,    depth,   eltsPerSlot, eltSize,
                           arrayOffset, samples, sampleSize,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
@@ -322,7 +322,7 @@ MgErr RTFIFORead(const uint32_t* refnum, void* data, ATime128* time, uint8_t* st
     return fifo ? Transfer{time, status, timeout, a, b}.Read(fifo, data, &bytes) : kBadFifoRefErr;
 }
 
-MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
+MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, ATime128* time, uint8_t* status, int32_t timeout, uint32_t* a, void* b)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)

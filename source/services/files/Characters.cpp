@@ -1,7 +1,7 @@
 #include "services/files/Characters.h"
 #include "files/manager/FilePlaces.h"
 
-MgErr ReadChars(File file, int32_t count, LStrHandle* text)
+MgErr ReadChars(OrNull<File> file, int32_t count, OrNull<LStrHandle*> text)
 {
     constexpr int32_t kUncheckedLength = 0x100000;
     int64_t left = count;

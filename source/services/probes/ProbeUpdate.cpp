@@ -208,7 +208,7 @@ bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElemen
     return waits;
 }
 
-bool RefreshProbe(DataSpace* dataSpace, int32_t signal, Gexon* probe)
+bool RefreshProbe(OrNull<DataSpace*> dataSpace, int32_t signal, OrNull<Gexon*> probe)
 {
     if (!dataSpace || !probe || signal < 1)
         return false;

@@ -12,4 +12,4 @@ struct QElement;
 bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags);
 
 // Shows a new probe the last value that was kept. False: there is none.
-bool RefreshProbe(DataSpace* dataSpace, int32_t signal, Gexon* probe);
+bool RefreshProbe(OrNull<DataSpace*> dataSpace, int32_t signal, OrNull<Gexon*> probe);

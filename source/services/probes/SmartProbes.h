@@ -8,14 +8,14 @@ class Gexon;
 struct DSHeader;
 struct QElement;
 
-bool IsSmartProbe(const Gexon* unit);
+bool IsSmartProbe(OrNull<const Gexon*> unit);
 
 // Whether the probe's terminals show the values that it was given, or its own. The panel element that takes the value; -1: it has none.
 int32_t SetSmartProbeParams(DSHeader* probe, bool probedData);
 
 // Starts the probe with what is on its wire, or with the last value that was kept. False: it is busy, or there is no value. The
 // element, which may be null, waits for it. Under the probed data space's lock.
-bool StartSmartProbe(Gexon* probe, DataSpace* probed, QElement* clump, bool keptValue);
+bool StartSmartProbe(Gexon* probe, OrNull<DataSpace*> probed, OrNull<QElement*> clump, bool keptValue);
 // The element waits until the probe is free. False: it is already. Under the same lock.
 bool WaitForBusyProbe(Gexon* probe, QElement* clump);
 

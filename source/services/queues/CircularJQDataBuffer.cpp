@@ -107,7 +107,7 @@ void CircularJQDataBuffer::Replace(void* element, bool atBack)
         m_read = m_write = Next(m_write);
 }
 
-MgErr CircularJQDataBuffer::Insert(void* element, bool atBack, uint8_t* overflow)
+MgErr CircularJQDataBuffer::Insert(OrNull<void*> element, bool atBack, OrNull<uint8_t*> overflow)
 {
     if (!element) {
         DBG_REPORT(kDWarn, "Element to add is a required input.");
@@ -132,7 +132,7 @@ MgErr CircularJQDataBuffer::Insert(void* element, bool atBack, uint8_t* overflow
     return kNoErr;
 }
 
-MgErr CircularJQDataBuffer::Remove(void* destination, bool copy)
+MgErr CircularJQDataBuffer::Remove(OrNull<void*> destination, bool copy)
 {
     if (!m_count)
         return kBufferEmptyErr;
@@ -158,7 +158,7 @@ MgErr CircularJQDataBuffer::TakeInto(uint8_t* elements, bool keep)
 
 MgErr CircularJQDataBuffer::EmptyArray(UHandle* array) const { return Set1DArraySizeFromTDR(m_arrayElement, array, 0); }
 
-MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, UHandle* destination, bool keep)
+MgErr CircularJQDataBuffer::GetAll(const TDR& arrayType, OrNull<UHandle*> destination, bool keep)
 {
     if (arrayType.IsArrayInterface()) {
         DBG_REPORT(kDWarnInternal, "CircularJQDataBuffer::GetAll : Array interface not handled");

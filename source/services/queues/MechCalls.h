@@ -15,9 +15,10 @@ inline MgErr BeginWait(const MechCall& call, bool preview, void* destination)
 }
 
 // The factory is null while the service is stopped: then no refnum is alive.
-template <class Call> MgErr WithFactory(MechFactory* factory, uint32_t refnum, Call call) { return factory && refnum ? call(*factory) : kArgErr; }
+template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t refnum,
+    Call call) { return factory && refnum ? call(*factory) : kArgErr; }
 
-inline MgErr TimeOutOf(MechFactory* factory, SynchRec MechUnit::*list, RelaunchData* record)
+inline MgErr TimeOutOf(MechFactory* factory, SynchRec MechUnit::*list, OrNull<RelaunchData*> record)
 {
     if (!record)
         return kArgErr;
@@ -34,7 +35,7 @@ template <class T> void Give(T* output, T value)
         *output = value;
 }
 
-inline void GiveNoName(LStrHandle* name)
+inline void GiveNoName(OrNull<LStrHandle*> name)
 {
     if (name)
         DSDisposeHandle(std::exchange(*name, nullptr));

@@ -8,13 +8,13 @@
 #include <mutex>
 #include <utility>
 
-static void CreateMutex(ThMutex* mutex, const char* name, const char* failure)
+static void CreateMutex(ThMutex* mutex, OrNull<const char*> name, OrNull<const char*> failure)
 {
     if (const MgErr err = ThMutexCreate(mutex, name))
         throw JQExcept(err, failure, __FILE__, __LINE__);
 }
 
-MechFactory::MechFactory(CleanupProc release, uint32_t* sequenceCounter) : m_release(release), m_sequenceCounter(sequenceCounter)
+MechFactory::MechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter) : m_release(release), m_sequenceCounter(sequenceCounter)
 {
     if (const MgErr err = m_jar.Create())
         throw JQExcept(err, "Failed create main jar1 in MechFactory", __FILE__, __LINE__);
@@ -41,7 +41,7 @@ std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(JQContext* context, st
     return std::make_unique<QueueUnit>(context, name, initialSpace, maxSpace, elementType, lossy);
 }
 
-NotifierMechFactory::NotifierMechFactory(CleanupProc release, uint32_t* sequenceCounter) : MechFactory(release, sequenceCounter)
+NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter) : MechFactory(release, sequenceCounter)
 {
     CreateMutex(&m_wakeMutex, "mIGetToWakeSleepingWaitNodesMutex", "Failed to create mIGetToWakeSleepingWaitNodesMutex");
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
@@ -83,7 +83,7 @@ MechPlace* MechFactory::FreePlace()
     return m_freePlaces.back();
 }
 
-MgErr MechFactory::ReportContext(const JQContext* context, const char* caller) const
+MgErr MechFactory::ReportContext(OrNull<const JQContext*> context, const char* caller) const
 {
     if (!context)
         DBG_REPORT(kDWarn, "NULL context in MechFactory::" << caller);
@@ -135,7 +135,8 @@ void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int3
     m_freePlaces.pop_back();
 }
 
-MgErr MechFactory::ObtainMech(QElement* clump, LStrHandle name, const TDR& type, bool create, uint8_t* isNew, uint32_t* refnum, int32_t maxSize,
+MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
+    OrNull<uint32_t*> refnum, int32_t maxSize,
                               bool lossy)
 {
     if (isNew)
@@ -189,7 +190,8 @@ void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching
     unit->readers.WakeAll(1, refnum, onlyMatching);
 }
 
-MgErr MechFactory::ReleaseMech(const QElement* clump, uint32_t refnum, bool force, const TDR& type, void* elements, LStrHandle* name)
+MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& type, OrNull<void*> elements,
+    OrNull<LStrHandle*> name)
 {
     const LettingGo reserve;
     JQContext* const context = ContextOf(clump);
@@ -225,7 +227,8 @@ MgErr MechFactory::ReleaseMech(const QElement* clump, uint32_t refnum, bool forc
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, LStrHandle* name, MechStatus* status, const TDR& type, void* elements,
+MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
+    const TDR& type, OrNull<void*> elements,
                                    bool returnElements)
 {
     const HeldUnit unit(*this, refnum);

@@ -5,13 +5,13 @@ MechUnit::MechUnit(JQContext* owner, std::string_view text, int32_t initialSpace
 {
 }
 
-MgErr QueueUnit::GetAll(const TDR& arrayType, void* destination, bool keep)
+MgErr QueueUnit::GetAll(const TDR& arrayType, OrNull<void*> destination, bool keep)
 {
     const MgErr err = buffer.GetAll(arrayType, static_cast<UHandle*>(destination), keep);
     return err == kBufferEmptyErr ? kNoErr : err;
 }
 
-MgErr NotifierUnit::GetAll(const TDR&, void* destination, bool keep)
+MgErr NotifierUnit::GetAll(const TDR&, OrNull<void*> destination, bool keep)
 {
     const MgErr err = buffer.Remove(destination, keep);
     if (err != kBufferEmptyErr)

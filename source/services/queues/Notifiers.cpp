@@ -7,7 +7,8 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"
 
-MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum, void*)
+MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t index, Bool32 create,
+    OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, void*)
 {
     if (!g_NMF) {
         DBG_REPORT(kDWarn, "notifiermechfactory not initialized. Why?");
@@ -16,16 +17,18 @@ MgErr NotifierObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t
     return g_NMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, 1, true);
 }
 
-MgErr NotifierRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* notification, const DSTM* map, int32_t index, LStrHandle* name,
-                       void*)
+MgErr NotifierRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> notification, OrNull<const DSTM*> map,
+    int32_t index, OrNull<LStrHandle*> name,
+                       OrNull<void*>)
 {
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
         return notifiers.ReleaseMech(clump, refnum, destroy, TypeAt(map, index), notification, name);
     });
 }
 
-MgErr NotifierStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingReaders, const DSTM* map, int32_t index,
-                     void* notification, void*)
+MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, int32_t* pendingReaders, OrNull<const DSTM*> map,
+    int32_t index,
+                     OrNull<void*> notification, void*)
 {
     MechStatus status;
     const MgErr err = WithFactory(g_NMF, refnum, [&](MechFactory& notifiers) {
@@ -44,7 +47,7 @@ namespace {
 // Taken before the notification goes to a reader, who gives something else in its place.
 class EventCopy {
 public:
-    EventCopy(const TDR& type, const void* notification) : m_type(type)
+    EventCopy(const TDR& type, OrNull<const void*> notification) : m_type(type)
     {
         if (!notification || !Component<INotifierEvents>::Get().IsWanted())
             return;
@@ -76,7 +79,7 @@ private:
 
 }  // namespace
 
-MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, const DSTM* map, int32_t index, void*)
+MgErr NotifierSend(QElement* clump, uint32_t refnum, void* notification, OrNull<const DSTM*> map, int32_t index, void*)
 {
     EventCopy event(TypeAt(map, index), notification);
     const MgErr err = WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) {
@@ -95,7 +98,7 @@ static MgErr WaitForNext(const MechCall& call, void* destination, bool preview, 
 }
 
 MgErr NotifierWait(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
-                   Bool32 ignorePrevious, uint32_t* lastSeen)
+                   Bool32 ignorePrevious, OrNull<uint32_t*> lastSeen)
 {
     return lastSeen ? WaitForNext({clump, refnum, record, timeout}, destination, preview, {ignorePrevious != 0, lastSeen}) : kArgErr;
 }
@@ -117,7 +120,7 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
 }
 
 MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, int32_t timeout, RelaunchData* record, Bool32 preview,
-                           Bool32 ignorePrevious, SeqCountMap** history)
+                           Bool32 ignorePrevious, OrNull<SeqCountMap**> history)
 {
     if (!history)
         return kFailureErr;
@@ -130,21 +133,21 @@ MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, void* destination, 
     return err;
 }
 
-int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** history)
+int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, OrNull<SeqCountMap**> history)
 {
     if (history && *history)
         (**history)[refnum] = sequence;
     return 0;
 }
 
-int32_t UninitSeqCountMap(SeqCountMap** history)
+int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history)
 {
     if (history)
         delete std::exchange(*history, nullptr);
     return 0;
 }
 
-static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* refnums, Int32ArrayHandle keys, ManyWait wait)
+static MgErr WaitForAny(const MechCall& call, int32_t count, OrNull<const uint32_t*> refnums, OrNull<Int32ArrayHandle> keys, ManyWait wait)
 {
     if (!call.record || !refnums || count < 1)
         return kArgErr;
@@ -156,16 +159,17 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* ref
     return g_NMF ? g_NMF->WaitForMany(call, wait) : kArgErr;
 }
 
-MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
-                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, Int32ArrayHandle keys,
+MgErr NotifierWaitMany(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeout, OrNull<const DSTM*> map, int32_t index,
+                       UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, OrNull<Int32ArrayHandle> keys,
                        Int32ArrayHandle* refnumsOut)
 {
     return WaitForAny({clump, 0, record, timeout}, count, refnums, keys,
                       {{}, TypeAt(map, index), notifications, refnumsOut, ignorePrevious != 0, lastSeen, nullptr});
 }
 
-MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeout, const DSTM* map, int32_t index,
-                               UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, SeqCountMap** history, Int32ArrayHandle keys,
+MgErr NotifierWaitManyWithHist(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeout, OrNull<const DSTM*> map,
+    int32_t index,
+                               UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<SeqCountMap**> history, OrNull<Int32ArrayHandle> keys,
                                Int32ArrayHandle* refnumsOut)
 {
     if (!history)
@@ -179,7 +183,7 @@ MgErr NotifierCancel(QElement* clump, uint32_t refnum, const DSTM* map, int32_t 
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.FlushMech(clump, refnum, TypeAt(map, index), notification); });
 }
 
-MgErr NotifierTimeout(RelaunchData* record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }
+MgErr NotifierTimeout(OrNull<RelaunchData*> record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }
 
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence)
 {

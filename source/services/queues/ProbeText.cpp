@@ -26,7 +26,7 @@ static std::string CountText(const TDR& type, const MechStatus& status)
     return text;
 }
 
-static MgErr StatusOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name, MechStatus* status)
+static MgErr StatusOf(const TDR& type, const JQContext* context, uint32_t refnum, std::string* name, OrNull<MechStatus*> status)
 {
     MechFactory* const factory = type.IsQueueRef() ? static_cast<MechFactory*>(g_QMF) : type.IsNotifierRef() ? g_NMF : nullptr;
     LStrHandle text = nullptr;
@@ -56,7 +56,7 @@ static std::string Describe(const TDR& type, const JQContext* context, uint32_t 
     return (text.empty() ? TextOf(kNoName) : text) + count + number;
 }
 
-MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, const void* refnum, void* string)
+MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, OrNull<const void*> refnum, OrNull<void*> string)
 {
     if (!refnum || !string)
         return kArgErr;

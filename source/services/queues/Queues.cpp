@@ -3,7 +3,8 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 
-MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t index, Bool32 create, uint8_t* isNew, uint32_t* refnum,
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t index, Bool32 create,
+    OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum,
                   int32_t maxSize, void*)
 {
     if (!g_QMF) {
@@ -13,15 +14,16 @@ MgErr QueueObtain(QElement* clump, LStrHandle* name, const DSTM* map, int32_t in
     return g_QMF->ObtainMech(clump, name ? *name : nullptr, TypeAt(map, index), create == 1, isNew, refnum, maxSize, false);
 }
 
-MgErr QueueRelease1(QElement* clump, uint32_t refnum, Bool32 destroy, void* elements, const DSTM* map, int32_t index, LStrHandle* name, void*)
+MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elements, OrNull<const DSTM*> map,
+    int32_t index, OrNull<LStrHandle*> name, OrNull<void*>)
 {
     return WithFactory(g_QMF, refnum, [=](MechFactory& queues) {
         return queues.ReleaseMech(clump, refnum, destroy, TypeAt(map, index), elements, name);
     });
 }
 
-MgErr QueueStatus(QElement* clump, uint32_t refnum, LStrHandle* name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
-                  int32_t* maxSize, const DSTM* map, int32_t index, void* elements, uint8_t returnElements, void*)
+MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
+                  int32_t* maxSize, OrNull<const DSTM*> map, int32_t index, OrNull<void*> elements, uint8_t returnElements, void*)
 {
     MechStatus status;
     MgErr err = WithFactory(g_QMF, refnum, [&](MechFactory& queues) {
@@ -46,7 +48,7 @@ MgErr QueueEnqueue(QElement* clump, uint32_t refnum, int32_t place, void* datum,
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datum, nullptr); });
 }
 
-MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, uint8_t* overflow, void*)
+MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, OrNull<uint8_t*> overflow, void*)
 {
     uint8_t unwanted;
     if (!overflow) {
@@ -76,8 +78,8 @@ MgErr QueueFlush(QElement* clump, uint32_t refnum, const DSTM* map, int32_t inde
     return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(clump, refnum, TypeAt(map, index), elements); });
 }
 
-MgErr QueueTimeoutRead(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
-MgErr QueueTimeoutWrite(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
+MgErr QueueTimeoutRead(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
+MgErr QueueTimeoutWrite(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
 
 int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t)
 {

@@ -11,7 +11,7 @@ static EndLock& EndLockOf(uint32_t occurrence)
 
 LiveRecord::LiveRecord(uint32_t occurrence) : m_holder(EndLockOf(occurrence)), m_isThere(IsOccurrence(occurrence)) {}
 
-int32_t InitRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, Bool32 preview, TimeOutRoutine timedOut, void* destination,
+int32_t InitRelaunchData(OrNull<RelaunchData*> record, QElement* clump, uint32_t key, Bool32 preview, TimeOutRoutine timedOut, void* destination,
                          uint32_t word0, uint32_t word1)
 {
     if (!record)
@@ -27,7 +27,7 @@ int32_t InitRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, Bo
     return 0;
 }
 
-int32_t UninitRelaunchData(RelaunchData* record)
+int32_t UninitRelaunchData(OrNull<RelaunchData*> record)
 {
     if (!record)
         return 0;
@@ -49,7 +49,7 @@ int32_t UninitRelaunchData(RelaunchData* record)
     return 0;
 }
 
-void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, bool preview, void* destination, Int32ArrayHandle keys)
+void ResetRelaunchData(RelaunchData* record, QElement* clump, uint32_t key, bool preview, void* destination, OrNull<Int32ArrayHandle> keys)
 {
     if (record->mustSuspend) {
         (void)CancelOnOccur(record->handler);

@@ -39,7 +39,7 @@ private:
     using Copies = std::map<uint32_t, TempDatum>;  // by their waiter's occurrence
 
     int32_t LetNextIn(uint32_t value);
-    MgErr CopyAhead(const ElementType& type, const void* element, Copies* copies);
+    MgErr CopyAhead(const ElementType& type, OrNull<const void*> element, Copies* copies);
     MgErr GiveToNext(const ElementType& type, void* element, uint32_t sequence, uint32_t key, std::span<const uint32_t> refnums);
 
     struct Waiter {

@@ -84,7 +84,7 @@ static bool DVRTypesCompatible(const TDR& stored, const TDR& type)
 }
 
 // What a class value really is, so that it keeps its class when its reference is read as one of an ancestor.
-static TDR TypeOfValue(const TDR& type, const void* value)
+static TDR TypeOfValue(const TDR& type, OrNull<const void*> value)
 {
     if (value && type.IsUDClassInst())
         if (const OMUDClass* const cls = static_cast<const UDClassInstPtr*>(value)->GetClass())
@@ -92,7 +92,7 @@ static TDR TypeOfValue(const TDR& type, const void* value)
     return type;
 }
 
-MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type)
+MgErr NewDataValueReference(OrNull<DSHeader*> header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t type)
 {
     if (!header || !refnum)
         return kNoErr;
@@ -107,7 +107,7 @@ MgErr NewDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int
     return *refnum ? kNoErr : kMemErr;
 }
 
-static MgErr Delete(DSHeader* header, uint32_t refnum, void* value, const TDR& type)
+static MgErr Delete(DSHeader* header, uint32_t refnum, OrNull<void*> value, const TDR& type)
 {
     VarStore* const store = StoreOf(header);
     if (!store)
@@ -124,14 +124,14 @@ static MgErr Delete(DSHeader* header, uint32_t refnum, void* value, const TDR& t
     return kNoErr;
 }
 
-MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, void* value, int32_t type)
+MgErr DeleteDataValueReference(DSHeader* header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t type)
 {
     if (!refnum || !*refnum)
         return kBadDataValueRefErr;
     return Delete(header, std::exchange(*refnum, 0), value, TypeAt(header, type));
 }
 
-MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t type)
+MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, OrNull<const uint32_t*> refnum, int32_t type)
 {
     if (!refnum || !*refnum)
         return kBadDataValueRefErr;
@@ -265,7 +265,7 @@ struct Locking {
 
 }  // namespace
 
-int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, int32_t* error, int32_t source)
+int32_t DataValueReferenceLock(DataRefLockTable* table, QElement* clump, OrNull<int32_t*> error, int32_t source)
 {
     if (!table->isPrepared)
         Prepare(table);

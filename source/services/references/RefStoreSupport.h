@@ -47,6 +47,6 @@ MgErr RefStoreSupport_Dispose(RefStore** instance);  // kArgErr: there is none
 // wrong. kArgErr: no such object, name or operation. kNotLockedErr: data can be written under the lock only.
 constexpr MgErr kNotLockedErr = 5;
 MgErr RefStoreSupport_Run(RefStore** instance, int16_t operation, uint32_t* reference, LStrHandle* name, LStrHandle* data, RefStoreFlags* flags,
-                          uint32_t occurrence, RefStoreReferences*** references, LStrHandle* message, RefStoreObjectInfo* info);
+                          uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message, RefStoreObjectInfo* info);
 
 }

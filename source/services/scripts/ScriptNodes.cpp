@@ -144,7 +144,7 @@ static MgErr RunScript(DSHeader* header, ScriptNodeTable* table, std::string* me
     return err;
 }
 
-MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, ErrorIOClust* cluster, int32_t extra)
+MgErr ScriptNodeExec(DSHeader* header, ScriptNodeTable* table, OrNull<ErrorIOClust*> cluster, int32_t extra)
 {
     if (!IsTable(table, "ScriptNodeExec: Corrupted Script RunTime Table!"))
         return kNoScriptServerErr;

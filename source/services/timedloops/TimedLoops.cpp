@@ -107,7 +107,7 @@ static int32_t ReserveController(uint32_t controller, bool reserves)
     return engine.unreserve(controller) ? int32_t(kControllerReleaseErr) : 0;
 }
 
-int32_t TimedLoopIOScanUpdate(uint32_t controller, int32_t* status)
+int32_t TimedLoopIOScanUpdate(uint32_t controller, OrNull<int32_t*> status)
 {
     ControllerEngine engine;
     if (!status)
@@ -128,7 +128,7 @@ int32_t TimedLoopIOScanUpdate(uint32_t controller, int32_t* status)
 
 // -- Reserving a loop: its timing source and its alarm
 
-static void Report(ErrorIOClust* error, MgErr code, const char* source)
+static void Report(ErrorIOClust* error, MgErr code, OrNull<const char*> source)
 {
     (void)SetErrorIOClust(error, true, code, kErrSourceCStr, source, nullptr, 0);
 }
@@ -154,7 +154,7 @@ static int32_t MakeSource(TimingSource kind, bool skips, uint32_t argument, Timi
 // In place of an alarm's reference. A release takes back what was made, and nothing twice: references are used again, by others' loops.
 enum : int32_t { kNoAlarm = -1, kNothingReserved = -2 };
 
-static void MakeAlarm(const char* name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
+static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argument, TimedLoopAlarmRecord* alarm, ErrorIOClust* error)
 {
     char whole[256];  // without memory of its own: the source is there already, and would stay
     if (error->status)
@@ -165,8 +165,9 @@ static void MakeAlarm(const char* name, int32_t number, uint32_t argument, Timed
         alarm->reference = kNoAlarm;
 }
 
-int32_t TimedLoopReserveUnreserveProc(const char* name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument, int32_t number,
-                                      uint32_t sourceArgument, const char* sourceKind, Bool32 skipsSource, Bool32 reserves, uint32_t controller)
+int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument,
+    int32_t number,
+                                      uint32_t sourceArgument, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves, uint32_t controller)
 {
     error->status = 0;
     error->code = kNoErr;
@@ -211,7 +212,7 @@ int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t a, uint32_t b, 
     return answer;
 }
 
-static TimingSource KindOf(LStrHandle text) { return TimingSource(std::atoi(StdStringFromLStr(text).c_str())); }
+static TimingSource KindOf(OrNull<LStrHandle> text) { return TimingSource(std::atoi(StdStringFromLStr(text).c_str())); }
 
 static int32_t PrimaryCode(TimingSource kind)
 {
@@ -225,7 +226,7 @@ static int32_t PrimaryCode(TimingSource kind)
 }
 
 // -1: there is no such kind for it.
-static int32_t SecondaryCode(LStrHandle kind, int32_t mode)
+static int32_t SecondaryCode(OrNull<LStrHandle> kind, int32_t mode)
 {
     enum { kAbsent = 3, kUnused = 4 };
     if (mode != 1 && mode != 2)

@@ -11,7 +11,7 @@
 
 // -- Opening and closing
 
-MgErr VNTAdvFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, uint32_t* alwaysZero)
+MgErr VNTAdvFileOpen(ConstPath path, OrNull<uint32_t*> refnum, int32_t operation, OrNull<uint32_t*> alwaysZero)
 {
     AwaitVantrelCloses();
     return CallVantrel([=] {
@@ -30,7 +30,7 @@ MgErr VNTAdvFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, uint32
     });
 }
 
-static int32_t Milliseconds(const double* seconds)
+static int32_t Milliseconds(OrNull<const double*> seconds)
 {
     constexpr int32_t kUsual = 10000;
     if (!seconds)
@@ -41,7 +41,7 @@ static int32_t Milliseconds(const double* seconds)
     return int32_t(milliseconds < UINT32_MAX ? uint32_t(milliseconds) : UINT32_MAX);
 }
 
-MgErr VNTAdvFileClose(uint32_t refnum, const double* timeout, int32_t flag)
+MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeout, int32_t flag)
 {
     return CallVantrel([=] {
         const int32_t file = VantrelRefnumToFileId(refnum);
@@ -89,7 +89,8 @@ MgErr VNTReserveFileSpace(uint32_t refnum, uint64_t values, int32_t flag, const 
     });
 }
 
-static MgErr SetVantrelNextFilePosition(uint32_t refnum, const uint64_t* position, int32_t mode, LStrHandle channel, LStrHandle group, bool forWriting)
+static MgErr SetVantrelNextFilePosition(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, LStrHandle channel,
+    LStrHandle group, bool forWriting)
 {
     return CallVantrelFile(refnum, forWriting ? FileBuffer::kEndsWriting : FileBuffer::kEndsReading, [=](int32_t file) {
         uint32_t flags = 0;
@@ -106,11 +107,11 @@ static MgErr SetVantrelNextFilePosition(uint32_t refnum, const uint64_t* positio
     });
 }
 
-MgErr VNTSetNextWritePos(uint32_t refnum, const uint64_t* position, int32_t mode, LStrHandle channel, LStrHandle group)
+MgErr VNTSetNextWritePos(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, LStrHandle channel, LStrHandle group)
 {
     return SetVantrelNextFilePosition(refnum, position, mode, channel, group, true);
 }
-MgErr VNTSetNextReadPos(uint32_t refnum, const uint64_t* position, int32_t mode, LStrHandle channel, LStrHandle group)
+MgErr VNTSetNextReadPos(uint32_t refnum, OrNull<const uint64_t*> position, int32_t mode, LStrHandle channel, LStrHandle group)
 {
     return SetVantrelNextFilePosition(refnum, position, mode, channel, group, false);
 }
@@ -146,7 +147,7 @@ MgErr VNTAdvFileSyncWrite(uint32_t refnum, const void* array, const DSTM* map, i
 }
 
 // How many elements there are to read, at most those asked for.
-static uint32_t CountReady(const uint64_t* count, uint32_t size, int32_t file)
+static uint32_t CountReady(OrNull<const uint64_t*> count, uint32_t size, int32_t file)
 {
     if (count && *count > UINT32_MAX)
         throw vntException(kVntTooLargeErr);
@@ -158,7 +159,8 @@ static uint32_t CountReady(const uint64_t* count, uint32_t size, int32_t file)
     return uint32_t(wanted);
 }
 
-MgErr VNTAdvFileSyncRead(uint32_t refnum, void* array, const DSTM* map, int32_t arrayType, uint8_t* isEnd, const uint64_t* count)
+MgErr VNTAdvFileSyncRead(uint32_t refnum, OrNull<void*> array, OrNull<const DSTM*> map, int32_t arrayType, OrNull<uint8_t*> isEnd,
+    OrNull<const uint64_t*> count)
 {
     bool hasEnded = false;
     const MgErr err = CallVantrelFile(refnum, FileBuffer::kEndsReading, [&](int32_t file) {
@@ -215,7 +217,7 @@ static void FillRandomly(uint8_t* data, uint32_t size)
     }
 }
 
-MgErr VNTGenerateRandomData(UHandle* array, int32_t count, int32_t eltSize)
+MgErr VNTGenerateRandomData(OrNull<UHandle*> array, int32_t count, int32_t eltSize)
 {
     const int64_t total = int64_t(count) * eltSize + int64_t(sizeof count);
     if (!array || count < 0 || eltSize < 0 || total > UINT32_MAX)

@@ -6,7 +6,7 @@
 
 // Which values of a channel a program wants.
 struct VantrelRange {
-    VantrelRange(const uint64_t* offsetOrNull, const uint64_t* countOrNull) : offset(offsetOrNull ? *offsetOrNull : 0), count(countOrNull) {}
+    VantrelRange(OrNull<const uint64_t*> offsetOrNull, OrNull<const uint64_t*> countOrNull) : offset(offsetOrNull ? *offsetOrNull : 0), count(countOrNull) {}
 
     uint64_t offset;
     const uint64_t* count;  // null: all

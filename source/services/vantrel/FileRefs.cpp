@@ -83,7 +83,7 @@ void DisposeVantrelRefnum(uint32_t refnum)
     gVntCookieJar.DisposeCookie(refnum);
 }
 
-std::string TextOfVantrelPath(ConstPath path)
+std::string TextOfVantrelPath(OrNull<ConstPath> path)
 {
     std::string text;
     if (!FIsAbsPath(path))
@@ -128,7 +128,7 @@ static int32_t VntFileVersionCode(int32_t format)
     return format ? kNewest : kOldest;
 }
 
-MgErr VNTFileOpen(ConstPath path, uint32_t* refnum, int32_t operation, int32_t options, int32_t, int32_t format)
+MgErr VNTFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, int32_t operation, int32_t options, int32_t, int32_t format)
 {
     AwaitVantrelCloses();
     uint32_t made = 0;
@@ -182,7 +182,7 @@ MgErr VNTFileDefragment(ConstPath path)
 
 // -- What refnums stand for
 
-MgErr VNTRefNumToPath(uint32_t refnum, Path* path)
+MgErr VNTRefNumToPath(uint32_t refnum, OrNull<Path*> path)
 {
     if (!path)
         return kNoErr;
@@ -199,7 +199,8 @@ MgErr VNTRefNumToPath(uint32_t refnum, Path* path)
     return err == kArgErr ? kNoErr : err;
 }
 
-MgErr VNTFileRefnumToFileID(uint32_t refnum, LStrHandle group, LStrHandle channel, uint64_t* fileOut, uint64_t* objectOut)
+MgErr VNTFileRefnumToFileID(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<uint64_t*> fileOut,
+    OrNull<uint64_t*> objectOut)
 {
     int32_t knownFile = -1, object = -1;
     const MgErr err = CallVantrelFile(refnum, FileBuffer::kStays, [&](int32_t file) {

@@ -119,7 +119,7 @@ void PutVantrelProperty(const char* name, const std::string& value, int32_t file
 }
 
 // Settings of the file or of a channel that look like properties.
-static bool PutSetting(std::string_view name, const void* value, TDTypeCode typeCode, int32_t file, int32_t object)
+static bool PutSetting(std::string_view name, OrNull<const void*> value, TDTypeCode typeCode, int32_t file, int32_t object)
 {
     uint32_t number = 0;
     ConvertNum(typeCode, value, uL, &number);
@@ -187,7 +187,7 @@ void SetVantrelProperty(const std::string& name, const void* value, const TDR& t
         gVantrel.VntPropSetA(name.c_str(), typeCode, value, file, object);
 }
 
-void SetVantrelPropertiesFromAttributes(const JqVariant* variant, int32_t file, int32_t object)
+void SetVantrelPropertiesFromAttributes(OrNull<const JqVariant*> variant, int32_t file, int32_t object)
 {
     if (!variant)
         return;

@@ -57,4 +57,4 @@ void PutVantrelProperty(const char* name, const std::string& value, int32_t file
 // As programs set them: some names are settings of the file, and those that describe an axis also set the waveform's own.
 // kVntReadOnlyErr; kVntPropertyTypeErr: no property can hold it
 void SetVantrelProperty(const std::string& name, const void* value, const TDR& type, int32_t file, int32_t object);
-void SetVantrelPropertiesFromAttributes(const JqVariant* variant, int32_t file, int32_t object);
+void SetVantrelPropertiesFromAttributes(OrNull<const JqVariant*> variant, int32_t file, int32_t object);

@@ -18,7 +18,8 @@ static TDR TypeOfClass(int32_t classCode, const TDR& contained)
     }
 }
 
-MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, RefnumKind* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name)
+MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, OrNull<RefnumKind*> kind, OrNull<int32_t*> classCode, OrNull<JqVariant**> containedType,
+    OrNull<LStrHandle*> name)
 {
     if (!HoldsVariant(slot) || !kind || !classCode || !containedType || !name)
         return kArgErr;

@@ -54,10 +54,10 @@ void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, b
 // -641: the parser stands at literal text.
 [[nodiscard]] MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* extra);
 // The first conversion of the format string counts. Without one: the status of the search.
-[[nodiscard]] MgErr FormatStringToKCode(KCode* kCode, LStrHandle format, KCodeExtra* extra);
-[[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, LStrHandle format);  // -2 when there is none
+[[nodiscard]] MgErr FormatStringToKCode(KCode* kCode, OrNull<LStrHandle> format, KCodeExtra* extra);
+[[nodiscard]] MgErr FormatStringToKCodeDefault(KCode* kCode, OrNull<LStrHandle> format);  // -2 when there is none
 void DisplayFormatToKCode(KCode* kCode, const DisplayFormat* format);
 
 // Reads an integer under an integer k-code; under others it is decimal. 1: the whole text, but for blanks, was one.
 // A number with something behind it is stored all the same.
-int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, void* value);
+int32_t StringToNumByKCode(const KCode* kCode, const void* text, int32_t length, NumType numType, OrNull<void*> value);

@@ -95,7 +95,7 @@ void BinDataReader::ReadLStrAsNarrow(std::string* out)
     }
 }
 
-void BinDataReader::ReadBytes(void* to, uint32_t n)
+void BinDataReader::ReadBytes(OrNull<void*> to, uint32_t n)
 {
     const uint8_t* data = n ? Next(n) : nullptr;
     if (!to)

@@ -49,7 +49,7 @@ public:
     virtual void ReadLStrAsNarrow(std::string* out);
     // A new handle of the caller, also when the text ends early (it is zero then); null for an empty text.
     virtual LStrHandle ReadLStr();
-    virtual void ReadBytes(void* to, uint32_t n);  // null: passes over them. Zeros after an error
+    virtual void ReadBytes(OrNull<void*> to, uint32_t n);  // null: passes over them. Zeros after an error
     virtual void Skip(uint32_t n) { ReadBytes(nullptr, n); }
     virtual ~BinDataReader() = default;
 

@@ -55,7 +55,7 @@ public:
 
 protected:
     // Behind a header of the handle. Takes the handle over; null makes a new one.
-    HandleOutputBuf(UHandle h, uint32_t capacity, uint32_t header, const char* name);
+    HandleOutputBuf(OrNull<UHandle> h, uint32_t capacity, uint32_t header, const char* name);
 
 private:
     void Resize(uint64_t capacity);
@@ -74,6 +74,6 @@ public:
     explicit LStrOutputBuf(uint32_t capacity);
     // Takes the handle over and writes from the start of its text. Capacity 0: what the handle has room for;
     // 4096 when it is null.
-    LStrOutputBuf(LStrHandle h, uint32_t capacity);
+    LStrOutputBuf(OrNull<LStrHandle> h, uint32_t capacity);
     LStrHandle GetLStrHandle(bool release);  // as HandleOutputBuf::GetHandle
 };

@@ -9,7 +9,7 @@
 #include <string_view>
 
 JQSubString::JQSubString(const char* s) : JQSubString(s, StrLen(s)) {}
-JQSubString::JQSubString(LStrHandle h) : JQSubString(LHStrBuf(h), LHStrLen(h)) {}
+JQSubString::JQSubString(OrNull<LStrHandle> h) : JQSubString(LHStrBuf(h), LHStrLen(h)) {}
 JQSubString::JQSubString(const LStrHandle* h) : JQSubString(*h) {}
 
 JQSubString::JQSubString(LStrHandle* h) : JQSubString(LHStrBuf(*h), LHStrLen(*h), kHandleVariable, h) {}
@@ -132,7 +132,7 @@ MgErr JQSubString::Resize(int32_t newLength)
 }
 
 // With room for capacity bytes, the last of them for a terminator.
-MgErr JQSubString::ResizeInBuffer(int32_t newLength, int32_t capacity, PStr lengthByte)
+MgErr JQSubString::ResizeInBuffer(int32_t newLength, int32_t capacity, OrNull<PStr> lengthByte)
 {
     if (newLength >= capacity)
         return kArgErr;
@@ -203,7 +203,7 @@ bool JQSubString::Holds(const void* text) const
     return text >= dataPtr && text < dataPtr + length;
 }
 
-MgErr JQSubString::Replace(const void* text, int32_t textLength, int32_t at, int32_t count)
+MgErr JQSubString::Replace(OrNull<const void*> text, int32_t textLength, int32_t at, int32_t count)
 {
     if (at < 0 || at > length)
         at = length;
@@ -257,11 +257,11 @@ MgErr JQSubString::Replace(const JQSubString& text, int32_t at, int32_t count)
     return Replace(text.dataPtr, text.length, at, count);
 }
 
-MgErr JQSubString::Insert(const void* text, int32_t textLength, int32_t at) { return Replace(text, textLength, at, 0); }
+MgErr JQSubString::Insert(OrNull<const void*> text, int32_t textLength, int32_t at) { return Replace(text, textLength, at, 0); }
 MgErr JQSubString::Insert(const char* s, int32_t at) { return Insert(s, StrLen(s), at); }
 
 // Most text grows in a handle, piece by piece: that needs nothing of what an insertion elsewhere does.
-MgErr JQSubString::Append(const void* text, int32_t textLength)
+MgErr JQSubString::Append(OrNull<const void*> text, int32_t textLength)
 {
     if (m_class != kHandleVariable || textLength <= 0 || !text || Holds(text))
         return Insert(text, textLength, length);
@@ -281,7 +281,7 @@ MgErr JQSubString::Append(const void* text, int32_t textLength)
 MgErr JQSubString::Append(const char* s) { return Append(s, StrLen(s)); }
 MgErr JQSubString::Append(const JQSubString& s) { return Append(s.dataPtr, s.length); }
 
-MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replacement, int32_t* count)
+MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replacement, OrNull<int32_t*> count)
 {
     try {
         std::string text(View(dataPtr, length));
@@ -297,7 +297,7 @@ MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replac
 
 // -- Formatting
 
-MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append)
+MgErr JQSubStringPrintf(OrNull<JQSubString*> s, const char* format, va_list args, bool append)
 {
     if (!s) {
         DBG_REPORT(kDWarn, "Bad string ptr");
@@ -309,7 +309,7 @@ MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool a
     return append ? s->Append(text.Text(), text.Length()) : s->Set(text.Text(), text.Length());
 }
 
-MgErr Printf(JQSubString* s, const char* format, ...)
+MgErr Printf(OrNull<JQSubString*> s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -318,7 +318,7 @@ MgErr Printf(JQSubString* s, const char* format, ...)
     return err;
 }
 
-MgErr AppendPrintf(JQSubString* s, const char* format, ...)
+MgErr AppendPrintf(OrNull<JQSubString*> s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);

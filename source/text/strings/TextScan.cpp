@@ -3,7 +3,7 @@
 
 FontRec** gFtab;
 
-int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, int32_t* offset)
+int32_t MatchNameListAt(const LStrHandle* names, int32_t count, const void* text, int32_t length, OrNull<int32_t*> offset)
 {
     int32_t start = offset ? *offset : 0;
     const uint8_t* at = static_cast<const uint8_t*>(text) + start;

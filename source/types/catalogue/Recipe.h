@@ -63,8 +63,8 @@ template <size_t kNodes> consteval auto Typedef(const char* library, const char*
     return Join({.kind = kTypedef, .label = file, .library = library}, td);
 }
 // Another built-in descriptor, with another label if one is given.
-consteval Recipe<1> Copy(const TDR& (*source)(), const char* label = nullptr) { return {{{.kind = kCopy, .label = label, .source = source}}}; }
-consteval Recipe<1> ObjRef(int16_t classCode, const char* label = nullptr)
+consteval Recipe<1> Copy(const TDR& (*source)(), OrNull<const char*> label = nullptr) { return {{{.kind = kCopy, .label = label, .source = source}}}; }
+consteval Recipe<1> ObjRef(int16_t classCode, OrNull<const char*> label = nullptr)
 {
     return {{{.kind = kObjRef, .classCode = classCode, .label = label}}};
 }

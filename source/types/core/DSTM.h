@@ -49,7 +49,7 @@ public:
     // Places the datum behind the last one; the entry's own offsets don't matter. *index, unless null, becomes the new
     // entry's index, or 0. target lays out the second offset. kArgErr: the data space would outgrow its offsets;
     // kFailureErr: a map without memory. Throws std::bad_alloc. No failure changes the map.
-    [[nodiscard]] MgErr AddEntry(const TypeMapEntry& entry, uint32_t* index = nullptr, ITargetPlatformAlignment* target = nullptr);
+    [[nodiscard]] MgErr AddEntry(const TypeMapEntry& entry, OrNull<uint32_t*> index = nullptr, OrNull<ITargetPlatformAlignment*> target = nullptr);
 
     bool IsInitialized() const { return m_entries.capacity(); }
     uint32_t GetSize() const { return m_entries.size(); }

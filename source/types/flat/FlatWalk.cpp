@@ -5,7 +5,7 @@
 #include "types/flat/FlatIdentity.h"
 #include <bit>
 
-FlatTD::FlatTD(const uint8_t* start, uint32_t room, int32_t level)
+FlatTD::FlatTD(OrNull<const uint8_t*> start, uint32_t room, int32_t level)
 {
     if (!start || room < 4 || level > kMaxTypeLevels)
         return;

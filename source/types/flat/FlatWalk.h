@@ -23,7 +23,7 @@ public:
     // Null when the room is too small for the record.
     FlatTD(const void* start, uint32_t room) : FlatTD(static_cast<const uint8_t*>(start), room, 0) {}
     // As this process's external code hands it over, which vouches for the size.
-    explicit FlatTD(const int16_t* start) : FlatTD(start, start ? kMaxFlatSize : 0) {}
+    explicit FlatTD(OrNull<const int16_t*> start) : FlatTD(start, start ? kMaxFlatSize : 0) {}
 
     explicit operator bool() const { return m_start; }
     const uint8_t* Start() const { return m_start; }
@@ -45,7 +45,7 @@ public:
     FlatTD CutAt(uint32_t offset) const;
 
 private:
-    FlatTD(const uint8_t* start, uint32_t room, int32_t level);
+    FlatTD(OrNull<const uint8_t*> start, uint32_t room, int32_t level);
 
     const uint8_t* m_start = nullptr;
     uint32_t m_size = 0;

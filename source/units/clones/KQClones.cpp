@@ -109,7 +109,7 @@ static void Unlist(CloneRecord& clone)
     clone.listedBy = clone.next = clone.previous = nullptr;
 }
 
-void GiveCloneTo(Gexon* clone, Gexon* caller)
+void GiveCloneTo(Gexon* clone, OrNull<Gexon*> caller)
 {
     Unlist(clone->m_clone);
     clone->m_clone.caller = caller;
@@ -172,12 +172,13 @@ void DropReentrantClones(Gexon* unit)
 namespace {
 
 class JQCloneInterface final : public IJQClone {
-    Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, DSLinkObj* object, bool preallocated) override
+    Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, OrNull<DSLinkObj*> object,
+        bool preallocated) override
     {
         return ::NewCloneKQ(original, caller, callerClone, place, object, preallocated);
     }
     void UnpatchCloneName(Gexon* original, int32_t clone, const LinkIdentity& caller, int32_t callerClone, int32_t place,
-                          Gexon* cacheClone, bool forget) override
+                          OrNull<Gexon*> cacheClone, bool forget) override
     {
         ::UnpatchCloneName(original, clone, caller, callerClone, place, cacheClone, forget);
     }

@@ -33,6 +33,6 @@ private:
 // For who names the object later: it may have gone by then, and another one may lie in its place.
 class DownLoadableWatcher : public LinkObjWatcher {
 public:
-    DownLoadableWatcher(DownLoadableLinkObj* object = nullptr) : LinkObjWatcher(object) {}
+    DownLoadableWatcher(OrNull<DownLoadableLinkObj*> object = nullptr) : LinkObjWatcher(object) {}
     DownLoadableLinkObj* Get() const { return static_cast<DownLoadableLinkObj*>(LinkObjWatcher::Get()); }
 };

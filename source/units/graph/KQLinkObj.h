@@ -28,7 +28,8 @@ public:
     bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_type; }
     QuadChar GetType() const override { return m_type; }
     bool IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) const override;
-    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, JQLibrary** library, const LinkIdentity** identity) override;
+    LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
+        OrNull<const LinkIdentity**> identity) override;
     bool HasWarningsCore() override;
     int32_t AllLinkRefsUnflattened() override;
     int32_t FinishPartialLoad(LoadState* load) override;
@@ -40,7 +41,7 @@ public:
     uint32_t QueuePriority() override;
     bool CanBeRemovedAlone() override;
     bool ShouldDodgeRemoval() override;
-    int32_t BroadcastNeedsRemoveMark(std::set<JQContext*>* contexts, uint64_t mark) override;
+    int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, uint64_t mark) override;
     int32_t BroadcastNeedsRemoveTestClear() override;
     int32_t BroadcastNeedsRemoveClear() override;
     MgErr EnqueueRefees(LinkObjQueue* queue) override;
@@ -50,9 +51,9 @@ public:
     uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
     uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;
 
-    int32_t SetSelfErrorsCORE(LinkObjSet* ownErrorObjs, bool* secondary) const override;
+    int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;
     MgErr ReactInternallyToPossibleSelfStateChange(LinkObjBadEnum before) override;
-    MgErr ReactInternallyToPossibleSubObjStateChange(LinkObj* subObj, LinkObjBadEnum before, LinkObjBadEnum now) override;
+    MgErr ReactInternallyToPossibleSubObjStateChange(OrNull<LinkObj*> subObj, LinkObjBadEnum before, LinkObjBadEnum now) override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;
 
 private:
@@ -76,7 +77,7 @@ private:
 
 // Gives the unit its object and binds those who wait for it. Type 0 looks for any unit of that identity. Null: *err says
 // why; kArgErr: there is one. Frozen objects take no part in good and bad.
-KQLinkObj* CreateKQLinkObj(MgErr* err, LoadState* load, Gexon* unit, KindCode type, const LinkIdentity& identity, bool frozen);
+KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, KindCode type, const LinkIdentity& identity, bool frozen);
 
 // Null: not the object of a unit or of its data space.
-Gexon* GetKQFromLinkObj(const LinkObj* object);
+Gexon* GetKQFromLinkObj(OrNull<const LinkObj*> object);

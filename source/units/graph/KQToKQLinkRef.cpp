@@ -47,12 +47,12 @@ KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLi
     return call;
 }
 
-MgErr KQToKQLinkRef::LoadRefeeInternal(LoadState* load)
+MgErr KQToKQLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
 {
     return LoadKQRefee(m_kind == kControlRef ? kControlKQLinkObjType : kKQLinkObjType, load);
 }
 
-int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     const QuadChar type = object->GetType();
     const bool fits = m_kind == kControlRef ? type == kControlKQLinkObjType : type == kKQLinkObjType || type == kPolyKQLinkObjType;
@@ -112,7 +112,7 @@ void KQToKQLinkRef::Bind()
         MarkKQLinkChanged(caller);
 }
 
-MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     auto* const refee = static_cast<KQLinkObj*>(newRefee);
     if (refee)
@@ -131,7 +131,7 @@ MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
 
 // -- References without a call
 
-MgErr KQToStaticKQLinkRef::LoadRefeeInternal(LoadState* load)
+MgErr KQToStaticKQLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
 {
     if (m_staticFlags & kNoSearch)
         load->flags.Set(LoadStateFlags::kNoSearch);
@@ -172,7 +172,7 @@ void KQToStaticKQLinkRef::Bind()
         MarkKQPersistFlags(caller, kKQSubKQNotReservable);
 }
 
-MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToStaticKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = KQToKQBaseLinkRef::PatchCore(newRefee))
         return err;

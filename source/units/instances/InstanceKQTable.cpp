@@ -19,7 +19,7 @@ static int32_t EntryCount(const uint8_t* count, uint32_t bytesBehind, uint32_t e
     return std::clamp(int32_t(ReadBE32(count)), 0, int32_t(bytesBehind / entrySize));
 }
 
-void InstanceKQTable::Build(LoadInstrumentSource* source, const uint32_t* version)
+void InstanceKQTable::Build(LoadInstrumentSource* source, OrNull<const uint32_t*> version)
 {
     uint32_t found = 0;
     if (!version && Component<IJQArchive>::Get().GetKQVersion(source->UsingObj() ? source->GetRFForObj() : source->GetRFForHeap(), &found)) {

@@ -99,7 +99,7 @@ template <class Call> int32_t CFqJqAsyncSocketImp::Tell(uint32_t connection, Cal
 
 // -- Connecting
 
-int32_t CFqJqAsyncSocketImp::Connect(IFQAsyncSocketCallback* callback, const IFQStr* address, const IFQStr*, int32_t timeoutMs)
+int32_t CFqJqAsyncSocketImp::Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr*, int32_t timeoutMs)
 {
     (void)Disconnect();
     if (!callback || !address)

@@ -162,7 +162,7 @@ FeedRef DiagramFL::TakeOut(uint32_t refnum)
 
 // -- Operations
 
-MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url)
+MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url)
 {
     const uint32_t operation = ++m_operation;
     m_action = action;
@@ -327,7 +327,7 @@ void DiagramFL::Connect(FeedLock& lock, uint32_t operation)
         End(lock, err);
 }
 
-MgErr DiagramFL::PrepareConnection(FeedLock& lock, const std::string* url, Status* status)
+MgErr DiagramFL::PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status)
 {
     if (url && *url != m_url) {
         ApplyURL(*url);
@@ -589,7 +589,7 @@ void DiagramFL::DiagramFLCleanup(void* argument)
 
 // -- What the module says. These run inside of its client, which waits for them before it ends: they keep no reference.
 
-int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
+int32_t DiagramFL::OnDataUpdated(int32_t, OrNull<const IFlexData*> value)
 {
     if (!IsLive())  // the engine may be ending without the module
         return 0;
@@ -607,7 +607,7 @@ int32_t DiagramFL::OnDataUpdated(int32_t, const IFlexData* value)
     return 0;
 }
 
-int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message)
+int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code, OrNull<const IFQStr*> message)
 {
     std::string text;
     if (message && message->GetSize() > 0)
@@ -615,7 +615,7 @@ int32_t DiagramFL::OnStatusUpdated(int32_t context, int32_t status, int32_t code
     return OnStatusUpdated2(context, status, code, text.c_str());
 }
 
-int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, const char* message)
+int32_t DiagramFL::OnStatusUpdated2(int32_t, int32_t status, int32_t code, OrNull<const char*> message)
 {
     if (!IsLive())
         return 0;

@@ -45,13 +45,13 @@ public:
 
     // An operation, on the clump's thread and under the lock; nothing else may be in progress. kInProgressErr: the clump waits, and the
     // block isn't its own any more. A URL that isn't the feed's is connected to first; opening needs one.
-    MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, const std::string* url = nullptr);
+    MgErr Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, OrNull<const std::string*> url = nullptr);
 
     // -- From the module
     uint32_t Release() override;
-    int32_t OnDataUpdated(int32_t context, const IFlexData* value) override;
-    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) override;
-    virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, const char* message);
+    int32_t OnDataUpdated(int32_t context, OrNull<const IFlexData*> value) override;
+    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, OrNull<const IFQStr*> message) override;
+    virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, OrNull<const char*> message);
 
     // -- On the main loop, without the lock
     static void HandleStartConnect(uint32_t refnum, uint32_t operation);
@@ -110,7 +110,7 @@ private:
     void ApplyURL(const std::string& url);
     void ForgetValues();
     MgErr StartConnect(int32_t timeoutMs);
-    MgErr PrepareConnection(FeedLock& lock, const std::string* url, Status* status);
+    MgErr PrepareConnection(FeedLock& lock, OrNull<const std::string*> url, Status* status);
     MgErr DoRead(FeedLock& lock, const Status& status);
     MgErr DoWrite(FeedLock& lock, const Status& status);
     MgErr SendValue(FeedLock& lock);

@@ -19,8 +19,8 @@ enum YRFLAccessModes : uint32_t { kFLRead = 0x2, kFLWrite = 0x4, kFLBuffered = 0
 // What the module calls, from any of its threads, perhaps under locks of its own.
 class IFeedlinkCallback : public IUnknown {
 public:
-    virtual int32_t OnDataUpdated(int32_t context, const IFlexData* value) = 0;
-    virtual int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, const IFQStr* message) = 0;
+    virtual int32_t OnDataUpdated(int32_t context, OrNull<const IFlexData*> value) = 0;
+    virtual int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, OrNull<const IFQStr*> message) = 0;
     virtual int32_t GetUserSession(const IFQStr* name, const IFQStr* user, IUnknown** session) = 0;
     virtual ~IFeedlinkCallback() = default;
 };

@@ -21,7 +21,7 @@ void FeedLock::Give()
         EnQRunQ(woken);
 }
 
-void FeedLock::WakeAfterwards(QElement* clump)
+void FeedLock::WakeAfterwards(OrNull<QElement*> clump)
 {
     if (!clump)
         return;
@@ -32,7 +32,7 @@ void FeedLock::WakeAfterwards(QElement* clump)
 
 static void FireHandler(void* handler) { (void)FireOccurHdlr(uint32_t(uintptr_t(handler))); }
 
-MgErr FeedWait::Begin(uint32_t refnum, QElement* clump)
+MgErr FeedWait::Begin(uint32_t refnum, OrNull<QElement*> clump)
 {
     m_hasLimit = false;
     m_cookie = gOccCookieJar.NewCookie(refnum);

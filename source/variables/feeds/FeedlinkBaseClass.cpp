@@ -44,7 +44,7 @@ void FeedlinkBaseClass::ReleaseClient()
     m_client = nullptr;
 }
 
-int32_t FeedlinkBaseClass::OnDataUpdated(int32_t context, const IFlexData* value)
+int32_t FeedlinkBaseClass::OnDataUpdated(int32_t context, OrNull<const IFlexData*> value)
 {
     DBG_REPORT(kDPrintf, "OnDataUpdated[" << context << "] TopType[" << DbgFmtHex(value ? value->GetTopType() : 0, "0x%08x") << "]\n");
     return 0;

@@ -32,7 +32,7 @@ template <class Call> void IOVariableEngine::Control(JQStatus& status, Call call
         status.merge(CallIOModule(GetControlEngine(), call), true);
 }
 
-bool IOVariableEngine::init(const URL* url, const char* className, JQStatus& status)
+bool IOVariableEngine::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (!IOVariableContainer::init(url, className, status))
         return false;
@@ -95,7 +95,7 @@ void IOVariableEngine::RefreshAutoPublished(JQStatus& status)
 }
 
 // The controller publishes how it is as variables of its own.
-void IOVariableEngine::ReadControllerStatus(const char* name, const TDR& type, void* value, JQStatus& status)
+void IOVariableEngine::ReadControllerStatus(const char* name, const TDR& type, OrNull<void*> value, JQStatus& status)
 {
     constexpr uint32_t kPatience = 5000, kPause = 10;
     if (status.failed())
@@ -137,7 +137,7 @@ void IOVariableEngine::ClearForcing(JQStatus& status)
 
 static MgErr SetFaultCount(uint8_t*** list, uint32_t count) { return DataPtr(list, IOVariableEngine::GetFaultListTD()).SetNumElts(int32_t(count)); }
 
-void IOVariableEngine::GetFaultList(bool resize, uint8_t*** list, uint32_t* count, JQStatus& status)
+void IOVariableEngine::GetFaultList(bool resize, uint8_t*** list, OrNull<uint32_t*> count, JQStatus& status)
 {
     Control(status, [&](const ControlEngineEntries& module) -> int32_t {
         uint32_t room = 0, found = 0;

@@ -70,13 +70,14 @@ template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* 
     return opened ? opened : access(*channel);
 }
 
-int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t*)
+int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader*, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time,
+    Bool32* errorStatus, OrNull<uint8_t*>)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.readVariable(data, time, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
 }
 
-int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader*, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t*)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.writeVariable(data, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
@@ -162,9 +163,9 @@ MgErr IndustrialRunTimeInterface::Unreserve(const TDR& type, DSHeader* dataSpace
 
 using namespace fq::variable;
 
-static IndustrialRunTimeInterface* IndustrialOf(const NodeData* node) { return dynamic_cast<IndustrialRunTimeInterface*>(InterfaceOf(node)); }
+static IndustrialRunTimeInterface* IndustrialOf(OrNull<const NodeData*> node) { return dynamic_cast<IndustrialRunTimeInterface*>(InterfaceOf(node)); }
 
-MgErr SharedVariableIndustrialInit(NodeData* node, NodeData** delegate, uint8_t* isLocal)
+MgErr SharedVariableIndustrialInit(OrNull<NodeData*> node, NodeData** delegate, uint8_t* isLocal)
 {
     *delegate = nullptr;
     *isLocal = 0;
@@ -178,7 +179,7 @@ MgErr SharedVariableIndustrialInit(NodeData* node, NodeData** delegate, uint8_t*
     return err;
 }
 
-MgErr SharedVariableIndustrialDispose(NodeData* node)
+MgErr SharedVariableIndustrialDispose(OrNull<NodeData*> node)
 {
     if (node && node->state && IndustrialOf(node))
         DisposeNodeData(static_cast<NodeData*>(std::exchange(node->state, nullptr)));

@@ -16,8 +16,9 @@ public:
     MgErr Reserve(const TDR& type, DSHeader*, NodeData* node) override;  // what goes wrong is answered by each access
     MgErr Unreserve(const TDR&, DSHeader*, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
-    int32_t Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) override;
-    int32_t Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Read(const TDR& type, DSHeader*, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus,
+        OrNull<uint8_t*> waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader*, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return true; }
@@ -64,5 +65,5 @@ private:
 
 // For compiled code (category 45), when the unit is loaded and when it ends. Accesses get the delegate: by calls if it is local,
 // else by the routines for FIFOs. Without a node there is none.
-MgErr SharedVariableIndustrialInit(fq::variable::NodeData* node, fq::variable::NodeData** delegate, uint8_t* isLocal);
-MgErr SharedVariableIndustrialDispose(fq::variable::NodeData* node);
+MgErr SharedVariableIndustrialInit(OrNull<fq::variable::NodeData*> node, fq::variable::NodeData** delegate, uint8_t* isLocal);
+MgErr SharedVariableIndustrialDispose(OrNull<fq::variable::NodeData*> node);

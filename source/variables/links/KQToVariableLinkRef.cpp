@@ -14,7 +14,7 @@ int32_t KQToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) 
     return object->InheritsFrom(VariableRunTimeInfoLinkObj::kType) ? LinkKind::LinkObjMatch(object, load) : int32_t(kNoMatch);
 }
 
-MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
+MgErr KQToVariableLinkRefBase::LoadRefeeInternal(OrNull<LoadState*> load)
 {
     const LinkIdentity variable = Identity();  // this reference may go when it is bound
     VariableLinkerInfo info(m_info);
@@ -32,7 +32,7 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
     return kNotFoundErr;
 }
 
-MgErr KQToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
+MgErr KQToVariableLinkRefBase::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = LinkKind::PatchCore(newRefee);
     return err || !newRefee ? err : RefeeChanged();

@@ -22,8 +22,8 @@ protected:
         : LinkKind(refee, refer, linkageName, fq::hyx::Guid()), m_relative(relative), m_info(info), m_typedefs(typedefs)
     {
     }
-    MgErr PatchCore(LinkObj* newRefee) override;
-    MgErr LoadRefeeInternal(LoadState* load) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
+    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
 
 private:
     void TakeOver(const VariableLinkerInfo& now);

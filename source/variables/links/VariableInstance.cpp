@@ -39,7 +39,7 @@ VariableInstance::~VariableInstance()
 
 static constinit Lock<"gRecordNames"> gRecordNames;  // clumps that report an error read a name while the linker changes it
 
-static VariableRunTimeKind KindOf(const IVariableRunTimeBase* interface) { return interface ? interface->GetKind() : fq::variable::VariableRunTimeKind(-1); }
+static VariableRunTimeKind KindOf(OrNull<const IVariableRunTimeBase*> interface) { return interface ? interface->GetKind() : fq::variable::VariableRunTimeKind(-1); }
 
 VariableRunTimeRecord::VariableRunTimeRecord(const SmartPtr<VariableInstance>& itsInstance, const std::string& name)
     : interface(itsInstance->GetInterface()), kind(KindOf(interface)), config(itsInstance->GetConfig()),

@@ -155,7 +155,7 @@ int32_t Connection::TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* wai
     return taken.code;
 }
 
-int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t Connection::ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     uint8_t hasNoNews = !m_taken && waitFlag && *waitFlag;  // the module looks whether the caller waits for a value
     *errorStatus = !m_taken;  // until the module says otherwise
@@ -175,7 +175,7 @@ int32_t Connection::ReadValue(const TDR& type, void* data, ATime128* time, Bool3
     return code;
 }
 
-int32_t Connection::WriteValue(const TDR& type, const void* data, Bool32* errorStatus)
+int32_t Connection::WriteValue(const TDR& type, OrNull<const void*> data, Bool32* errorStatus)
 {
     *errorStatus = 1;
     const MgErr err = m_writeVariant->SetContents(data, type);
@@ -186,7 +186,7 @@ int32_t Connection::WriteValue(const TDR& type, const void* data, Bool32* errorS
     });
 }
 
-int32_t Connection::read(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     *errorStatus = 0;
     if (m_deferredStatus)
@@ -195,7 +195,7 @@ int32_t Connection::read(const TDR& type, void* data, ATime128* time, Bool32* er
     return WithDeferred(ReadValue(type, data, time, errorStatus, waitFlag), errorStatus);
 }
 
-int32_t Connection::write(const TDR& type, const void* data, Bool32* errorStatus)
+int32_t Connection::write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus)
 {
     *errorStatus = 0;
     if (m_deferredStatus)
@@ -215,12 +215,12 @@ void Connection::open(const std::string& address, uint32_t accessMode, bool read
     status.merge(code, isError);
 }
 
-void Connection::read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status)
+void Connection::read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return read(type, data, time, isError, waitFlag); });
 }
 
-void Connection::write(const TDR& type, const void* data, JQStatus& status)
+void Connection::write(const TDR& type, OrNull<const void*> data, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return write(type, data, isError); });
 }
@@ -255,7 +255,7 @@ int32_t Connection::isConnected(uint8_t* connected)
     return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.currentlyConnected(connection, connected); });
 }
 
-int32_t Connection::getQuality(std::vector<ErrorIOClust>* errors)
+int32_t Connection::getQuality(OrNull<std::vector<ErrorIOClust>*> errors)
 {
     if (!errors)
         return kNoErr;

@@ -35,20 +35,20 @@ public:
     int32_t close();                 // fine without a connection
 
     // Converted to the type, which is that of the datum. One lock serves the values of all connections.
-    int32_t read(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag);
-    int32_t write(const TDR& type, const void* data, Bool32* errorStatus);
+    int32_t read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+    int32_t write(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
 
     // The same for objects. The flag says that there is nothing new; it may be null.
     void open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status);
-    void read(const TDR& type, void* data, ATime128* time, uint8_t* waitFlag, JQStatus& status);
-    void write(const TDR& type, const void* data, JQStatus& status);
+    void read(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, OrNull<uint8_t*> waitFlag, JQStatus& status);
+    void write(const TDR& type, OrNull<const void*> data, JQStatus& status);
 
     int32_t reopen(uint32_t accessMode);
     int32_t enableTimestamps();
     int32_t getNumElementsInReadBuffer(uint32_t* waiting);
     int32_t finishSyncOpen(uint8_t* successful);  // whether connecting has succeeded
     int32_t isConnected(uint8_t* connected);
-    int32_t getQuality(std::vector<ErrorIOClust>* errors);  // appends them
+    int32_t getQuality(OrNull<std::vector<ErrorIOClust>*> errors);  // appends them
     int32_t getRawQuality(uint64_t* quality, int32_t* code);
     uint32_t getOccurrence(uint32_t mode) const { return mode & kReads ? m_readOccurrence : m_writeOccurrence; }
 
@@ -59,8 +59,8 @@ private:
     template <class Ask> int32_t AskModule(Ask ask);
     void RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* occurrence);
     int32_t TakeValue(const TDR& type, Bool32* errorStatus, uint8_t* waitFlag);
-    int32_t ReadValue(const TDR& type, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag);
-    int32_t WriteValue(const TDR& type, const void* data, Bool32* errorStatus);
+    int32_t ReadValue(const TDR& type, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
+    int32_t WriteValue(const TDR& type, OrNull<const void*> data, Bool32* errorStatus);
     int32_t WithDeferred(int32_t code, Bool32* errorStatus) const;
 
     static ThMutex m_variantGuard;  // one for all: modules count on it
@@ -86,6 +86,6 @@ struct ResolvedAddress {
     std::string address;
     bool fallback = false;
 };
-ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, LStrHandle configured);
+ResolvedAddress ResolveVariableAddress(JQContext* context, const std::string& name, OrNull<LStrHandle> configured);
 
 }  // namespace fq::variable

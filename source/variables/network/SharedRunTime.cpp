@@ -45,12 +45,13 @@ MgErr SharedRunTimeInterface::Unreserve(const TDR&, DSHeader*, NodeData* node)
     return kNoErr;
 }
 
-int32_t SharedRunTimeInterface::Read(const TDR& type, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag)
+int32_t SharedRunTimeInterface::Read(const TDR& type, DSHeader*, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time,
+    Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     return ConnectionOf(node) ? ConnectionOf(node)->read(type, data, time, errorStatus, waitFlag) : int32_t(kFailureErr);
 }
 
-int32_t SharedRunTimeInterface::Write(const TDR& type, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t SharedRunTimeInterface::Write(const TDR& type, DSHeader*, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t*)
 {
     return ConnectionOf(node) ? ConnectionOf(node)->write(type, data, errorStatus) : int32_t(kFailureErr);
 }

@@ -22,8 +22,9 @@ public:
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return false; }
 
-    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) override;
-    int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus,
+        OrNull<uint8_t*> waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return true; }

@@ -11,12 +11,13 @@ public:
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     bool ShouldPreventReadDataModification() override { return Refuse(), false; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData*, void*, ATime128*, Bool32* errorStatus, uint8_t* waitFlag) override
+    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData*, OrNull<void*>, OrNull<ATime128*>, Bool32* errorStatus,
+        OrNull<uint8_t*> waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();
     }
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData*, const void*, Bool32* errorStatus, uint8_t* waitFlag) override
+    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData*, OrNull<const void*>, Bool32* errorStatus, uint8_t* waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();

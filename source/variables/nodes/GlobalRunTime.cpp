@@ -117,7 +117,8 @@ MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQC
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);
 }
 
-int32_t Global8ByteFlatRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, void* data, ATime128*, Bool32* errorStatus, uint8_t*)
+int32_t Global8ByteFlatRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, OrNull<void*> data, OrNull<ATime128*>,
+    Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const ThMutexHolder hold(VariableOf(node).Mutex());
     std::copy_n(static_cast<const uint8_t*>(VariableOf(node).Data()), kLeastBytes, static_cast<uint8_t*>(data));
@@ -125,7 +126,7 @@ int32_t Global8ByteFlatRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* n
     return kNoErr;
 }
 
-int32_t Global8ByteFlatRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t Global8ByteFlatRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t*)
 {
     const ThMutexHolder hold(VariableOf(node).Mutex());
     std::copy_n(static_cast<const uint8_t*>(data), kLeastBytes, static_cast<uint8_t*>(VariableOf(node).Data()));

@@ -41,8 +41,9 @@ public:
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }
     bool ShouldPreventReadDataModification() override { return false; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128*, Bool32* errorStatus, uint8_t* waitFlag) override;
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, OrNull<void*> data, OrNull<ATime128*>, Bool32* errorStatus,
+        OrNull<uint8_t*> waitFlag) override;
+    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return false; }
     bool CanGenerateError() override { return false; }
     bool MightWaitOnFirstCall() override { return false; }

@@ -22,7 +22,7 @@ template <class Call> static MgErr WithIOVariable(uint32_t refnum, Call call)
     });
 }
 
-MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value)
+MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, OrNull<JqVariant**> value)
 {
     return WithIOVariable(refnum, [&](IIOVariable& variable, const char16_t* address, JQStatus& status) {
         if (value)
@@ -65,7 +65,7 @@ MgErr fq_variable_dynamic_IOEngine_ClearFault(uint32_t refnum, int32_t code) { r
 MgErr fq_variable_dynamic_IOEngine_ClearForcing(uint32_t refnum) { return CallIOEngine<&IIOVariableEngine::ClearForcing>(refnum); }
 MgErr fq_variable_dynamic_IOEngine_RefreshAutoPublished(uint32_t refnum) { return CallIOEngine<&IIOVariableEngine::RefreshAutoPublished>(refnum); }
 
-MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, const uint8_t* value)
+MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, OrNull<const uint8_t*> value)
 {
     return CallIOEngine<&IIOVariableEngine::SetFault>(refnum, code, value ? *value : uint8_t(0));
 }

@@ -2,12 +2,13 @@
 // answer is a code, also a warning's; kBadObjRefErr: the refnum isn't open, or names nothing of the I/O scan.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 
 class JqVariant;
 
 extern "C" {
 
-MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, JqVariant** value);  // 1: no value
+MgErr fq_variable_dynamic_IOVariable_Force(uint32_t refnum, OrNull<JqVariant**> value);  // 1: no value
 MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum);
 
 // Fills what the caller's array has room for, and allocates nothing.
@@ -17,7 +18,7 @@ MgErr fq_variable_dynamic_IOEngine_ClearFaultConfig(uint32_t refnum, int32_t cod
 MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, void* config);
 MgErr fq_variable_dynamic_IOEngine_ClearAllFaults(uint32_t refnum);
 MgErr fq_variable_dynamic_IOEngine_ClearFault(uint32_t refnum, int32_t code);
-MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, const uint8_t* value);  // null: 0
+MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, OrNull<const uint8_t*> value);  // null: 0
 MgErr fq_variable_dynamic_IOEngine_ClearForcing(uint32_t refnum);
 MgErr fq_variable_dynamic_IOEngine_RefreshAutoPublished(uint32_t refnum);
 

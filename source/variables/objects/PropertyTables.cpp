@@ -14,7 +14,7 @@
 namespace fq::variable::dynamic {
 
 void GiveText(const std::string& text, void* handle) { StdStringToLStr(text, static_cast<LStrHandle*>(handle)); }
-void GiveAddress(const URL* url, void* handle) { GiveText(url ? url->normalizedURLStr(true) : "", handle); }
+void GiveAddress(OrNull<const URL*> url, void* handle) { GiveText(url ? url->normalizedURLStr(true) : "", handle); }
 
 namespace getters {
 

@@ -21,7 +21,7 @@ template <class T> void Give(const T& answer, void* value, const JQStatus& statu
 }
 // Writes a text in place of a handle, which may be null.
 void GiveText(const std::string& text, void* handle);
-void GiveAddress(const URL* url, void* handle);  // as programs write it; an empty text for null
+void GiveAddress(OrNull<const URL*> url, void* handle);  // as programs write it; an empty text for null
 
 // What the tables have from elsewhere.
 namespace getters {

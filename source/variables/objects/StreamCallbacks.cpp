@@ -18,7 +18,7 @@ using namespace fq::variable::dynamic;
 
 // -- Addresses
 
-static std::unique_ptr<URL> StreamAddress(LStrHandle text, JQStatus& status)
+static std::unique_ptr<URL> StreamAddress(OrNull<LStrHandle> text, JQStatus& status)
 {
     const std::unique_ptr<URL> given = createURL(fq::hyx::jq::WideStringFromLStr(text), status, NetworkStreamSchemeW);
     return given ? ResolveURLMachineAlias(*given, status) : nullptr;
@@ -34,7 +34,7 @@ static uint32_t AccessOfKind(StreamEndPointKind kind) { return kind == kStreamRe
 
 // -- The end point behind a refnum
 
-static NetworkStream* StreamOf(IObject* object, JQStatus& status, int32_t code = kBadObjRefErr)
+static NetworkStream* StreamOf(OrNull<IObject*> object, JQStatus& status, int32_t code = kBadObjRefErr)
 {
     IVariable* const variable = object ? object->asVariable(status) : nullptr;
     NetworkStream* const stream = variable ? variable->asNetworkStream(status) : nullptr;
@@ -64,7 +64,8 @@ static bool OpenForUse(NetworkStream& stream, uint32_t access, const char* who, 
 
 // -- Creating and opening
 
-MgErr CreateNetworkEndPointCallback(const LStrHandle* address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, StreamEndPointKind kind,
+MgErr CreateNetworkEndPointCallback(OrNull<const LStrHandle*> address, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
+    StreamEndPointKind kind,
                                     int32_t bufferSize, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
@@ -91,7 +92,8 @@ static uint32_t AccessOfType(const TDR& refnumType)
     return !configured.isPresent ? 0 : configured.access & IObject::kReadAccess ? IObject::kReadAccess : configured.access & IObject::kWriteAccess;
 }
 
-MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex, const uint8_t* kind, void*,
+MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
+    OrNull<const uint8_t*> kind, void*,
                            Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
@@ -112,7 +114,7 @@ MgErr CreateStreamCallback(const uint32_t* refnum, DSHeader* dataSpace, int32_t 
 
 // -- Linking
 
-MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, const LStrHandle* address, Bool32* isError)
+MgErr LinkStreamCallback(const uint32_t* refnum, DSHeader*, OrNull<const LStrHandle*> address, Bool32* isError)
 {
     return WithStream(*refnum, isError, [&](NetworkStream& stream, JQStatus& status) {
         if (!address || !LHStrLen(*address))
@@ -176,7 +178,8 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 
 // -- Several elements
 
-MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<const int32_t*> count, const uint32_t* refnum,
+    DSHeader* dataSpace, int32_t typeIndex,
                                                 Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* extra, uint8_t* timedOut,
                                                 uint8_t* mustWait, uint32_t* wait, Bool32* isError)
 {
@@ -215,7 +218,7 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
 
 // -- For the object manager
 
-MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LStrHandle address, uint32_t* refnum, const uint32_t*)
+MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, OrNull<LStrHandle> address, uint32_t* refnum, const uint32_t*)
 {
     return StatusOf([&](JQStatus& status) {
         const std::unique_ptr<URL> url = createURL(fq::hyx::jq::WideStringFromLStr(address), status, NetworkStreamSchemeW);
@@ -231,7 +234,8 @@ MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, LS
     });
 }
 
-MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, LStrHandle* leafClass, LStrHandle* resolved,
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*,
+    OrNull<LStrHandle*> leafClass, OrNull<LStrHandle*> resolved,
                                                           Bool32* isProxied)
 {
     if (!leafClass || !resolved)

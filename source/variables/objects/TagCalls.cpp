@@ -123,7 +123,7 @@ static MgErr CompareUserData(const JqVariant& in, JqVariant* out)
     return err ? err : out->SetAttribute("result", &verdict, GetiL());
 }
 
-MgErr Variable_GetInfo(uint32_t, uint32_t, const uint8_t*, const JqVariant*, int32_t kind, const JqVariant* in, JqVariant* out)
+MgErr Variable_GetInfo(uint32_t, uint32_t, const uint8_t*, const JqVariant*, int32_t kind, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
 {
     constexpr int32_t kCompareUserData = 2;
     if (kind != kCompareUserData || !in || !out)
@@ -137,7 +137,8 @@ MgErr Variable_GetInfo(uint32_t, uint32_t, const uint8_t*, const JqVariant*, int
     }
 }
 
-MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, const uint8_t* tagClass, const JqVariant* tag, int32_t kind, const JqVariant* in, JqVariant* out)
+MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, const uint8_t* tagClass, const JqVariant* tag, int32_t kind,
+    OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
 {
     return Variable_GetInfo(appRef, unused, tagClass, tag, kind, in, out);
 }

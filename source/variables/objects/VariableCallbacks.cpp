@@ -30,7 +30,7 @@ struct OpenRequest {
 
 static uint32_t AccessOfOption(uint8_t option, uint32_t right, uint32_t optionalRight) { return option == 2 ? 0 : option == 0 ? right | optionalRight : right; }
 
-static uint32_t AccessOf(const VariableAccessOptions* options, const TDR& refnumType)
+static uint32_t AccessOf(OrNull<const VariableAccessOptions*> options, const TDR& refnumType)
 {
     if (!options)
         return ConfiguredAccess(StaticConfigOf(refnumType)).access;
@@ -38,7 +38,8 @@ static uint32_t AccessOf(const VariableAccessOptions* options, const TDR& refnum
            AccessOfOption(options->write, IObject::kWriteAccess, IObject::kOptionalWriteAccess);
 }
 
-static void OpenBuffered(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
+static void OpenBuffered(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize,
+    OrNull<uint32_t*> occurrence,
                          JQStatus& status)
 {
     IVariable* const variable = object.asVariable(status);
@@ -52,8 +53,9 @@ static void OpenBuffered(IObject& object, VariableOpenFlavor flavor, uint32_t ac
         object.asyncOpen(access, request.dataType, request.readTimestamps, status);
 }
 
-static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize, uint32_t* occurrence,
-                   int32_t* timeout, JQStatus& status)
+static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, const OpenRequest& request, uint32_t bufferSize,
+    OrNull<uint32_t*> occurrence,
+                   OrNull<int32_t*> timeout, JQStatus& status)
 {
     switch (flavor) {
     case kOpenVariable:
@@ -69,7 +71,7 @@ static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, 
 }
 
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex, int32_t refnumTypeIndex,
-                                        const VariableAccessOptions* options, uint32_t bufferSize, uint32_t* occurrence, int32_t* timeout,
+                                        OrNull<const VariableAccessOptions*> options, uint32_t bufferSize, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
                                         Bool32* isError)
 {
     // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
@@ -109,12 +111,12 @@ MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHead
 // -- Reading and writing
 
 // True: the object is open and may be used. Else the caller waits, or the status has failed.
-static bool IsReady(ObjectUse& object, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+static bool IsReady(ObjectUse& object, const AccessRequest& request, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout, JQStatus& status)
 {
     return !EnsureOpenForAccess(*object, &object, request, occurrence, timeout, status) && !status.failed();
 }
 
-static void Read(IObject& object, VariableAccessId resID, void* data, ATime128* time, JQStatus& status)
+static void Read(IObject& object, VariableAccessId resID, void* data, OrNull<ATime128*> time, JQStatus& status)
 {
     switch (resID) {
     case kReadVariable: return object.read(data, time, status);
@@ -139,8 +141,8 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
 }
 
 MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint32_t* occurrence,
-                                        int32_t* timeout, Bool32* isError)
+                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
+                                        OrNull<int32_t*> timeout, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
@@ -151,7 +153,7 @@ MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId re
 }
 
 MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                         Bool32 skipTypeCheck, const void* data, uint32_t* occurrence, int32_t* timeout, Bool32* isError)
+                                         Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
@@ -164,7 +166,7 @@ MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId r
 // -- With a time-out
 
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, ATime128* time, uint8_t* timedOut,
+                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, OrNull<void*> data, OrNull<ATime128*> time, uint8_t* timedOut,
                                                    uint8_t* mustWait, uint32_t* wait, Bool32* isError)
 {
     *mustWait = 0;

@@ -96,13 +96,14 @@ MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, Node
     return state->reserveErr ? kNoErr : RemoveUser(NonBuffered(node));
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t*)
+int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR&, DSHeader*, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time,
+    Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Read(data, time, &StateOf(node)->kept, &StateOf(node)->swapped, errorStatus);
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, const void* data, Bool32* errorStatus, uint8_t*)
+int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR&, DSHeader*, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t*)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Write(data, &StateOf(node)->kept, errorStatus);
@@ -151,7 +152,7 @@ struct RTGlobalBufferedVolatileData {
     uint32_t fifo = 0;  // its refnum; 0: there is none
 };
 
-RTGlobalBufferedVolatileData* Buffered(const NodeData* node)
+RTGlobalBufferedVolatileData* Buffered(OrNull<const NodeData*> node)
 {
     if (node && node->record && dynamic_cast<RTGlobalBufferedRunTimeInterface*>(node->record->interface))
         return static_cast<RTGlobalBufferedVolatileData*>(node->record->volatileData);
@@ -198,7 +199,7 @@ void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
         *status = PrepareDatum(type, shape, *node, datum);
 }
 
-void GlobalVariableRTGlobalUnreserve(NodeData* node, uint32_t)
+void GlobalVariableRTGlobalUnreserve(OrNull<NodeData*> node, uint32_t)
 {
     RTGlobalBufferedVolatileData* const variable = Buffered(node);
     if (!variable)

@@ -29,8 +29,9 @@ public:
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
-    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, void* data, ATime128* time, Bool32* errorStatus, uint8_t* waitFlag) override;
-    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Read(const TDR&, DSHeader*, fq::variable::NodeData* node, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus,
+        OrNull<uint8_t*> waitFlag) override;
+    int32_t Write(const TDR&, DSHeader*, fq::variable::NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(fq::variable::NodeData*, int32_t code, std::string*) override { return code; }  // the name is enough
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return false; }
@@ -53,7 +54,7 @@ public:
 // The type is an index of the data space's type map. Each reservation is followed by a release, also one that failed.
 void GlobalVariableRTGlobalReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo, int32_t* status,
                                    Bool32 timestamps);
-void GlobalVariableRTGlobalUnreserve(fq::variable::NodeData* node, uint32_t fifo);
+void GlobalVariableRTGlobalUnreserve(OrNull<fq::variable::NodeData*> node, uint32_t fifo);
 
 namespace fq::variable::RT {
 

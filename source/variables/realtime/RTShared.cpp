@@ -62,7 +62,7 @@ struct RTSharedNodeState {
     uint32_t subscription = 0;  // not 0: the module uses the FIFO, whatever it answered
 };
 
-bool IsBound(const NodeData* node)
+bool IsBound(OrNull<const NodeData*> node)
 {
     if (node && node->record && dynamic_cast<RTSharedRunTimeInterface*>(node->record->interface))
         return true;
@@ -176,7 +176,7 @@ int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifo)
     return fifo ? RTFIFODelete(&fifo, 1, 0) : kNoErr;
 }
 
-int32_t SharedVariableRTSharedGenErrorString(NodeData* node, LStrHandle* source)
+int32_t SharedVariableRTSharedGenErrorString(NodeData* node, OrNull<LStrHandle*> source)
 {
     if (!IsBound(node))
         return 0;
@@ -188,9 +188,10 @@ int32_t SharedVariableRTSharedGenErrorString(NodeData* node, LStrHandle* source)
 
 // -- Values of variants
 
-static UHandle BlockOf(const void* datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
+static UHandle BlockOf(OrNull<const void*> datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
 
-void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize, void** blockStart)
+void* SharedVariableRTSharedGetDataPtr(OrNull<JqVariant*> value, OrNull<uint32_t*> byteCount, OrNull<uint32_t*> elementSize,
+    OrNull<void**> blockStart)
 {
     if (!value || !byteCount || !elementSize || !blockStart)
         return nullptr;
@@ -213,7 +214,7 @@ void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, ui
 }
 
 // The source's own datum where it has the type, else the destination's, converted.
-static int32_t DatumAs(const TDR& fifoType, JqVariant* destination, const JqVariant& source, void** datum)
+static int32_t DatumAs(const TDR& fifoType, OrNull<JqVariant*> destination, const JqVariant& source, void** datum)
 {
     constexpr uint32_t kConvertible = kDiffSlight | kDiffSmaller | kDiffSizes | kDiffConvert;
     const TDR wanted = destination ? destination->GetType() : GetVoidTD();
@@ -228,7 +229,7 @@ static int32_t DatumAs(const TDR& fifoType, JqVariant* destination, const JqVari
     return err;
 }
 
-int32_t SharedVariableRTSharedConvertAndGetDataPtr(JqVariant* destination, JqVariant* source, void** data, uint32_t* byteCount)
+int32_t SharedVariableRTSharedConvertAndGetDataPtr(OrNull<JqVariant*> destination, JqVariant* source, void** data, uint32_t* byteCount)
 {
     const JqVariant* const inside = source->GetType().IsJqVariant() ? *static_cast<JqVariant* const*>(source->GetData()) : source;
     const TDR fifoType = FifoTypeOf(destination ? destination->GetType() : GetVoidTD());

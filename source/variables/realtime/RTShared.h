@@ -51,12 +51,13 @@ uint16_t GetWaveformYArrayFlexType(const TDR& waveform);
 void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, fq::variable::NodeData* node, void* datum, uint32_t* fifo,
                                    uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t extra);
 int32_t SharedVariableRTSharedUnreserve(fq::variable::NodeData* node, uint32_t fifo);
-int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, LStrHandle* source);  // 1: *source says where an error comes from
+int32_t SharedVariableRTSharedGenErrorString(fq::variable::NodeData* node, OrNull<LStrHandle*> source);  // 1: *source says where an error comes from
 
 // For whoever moves values between variants and FIFOs; found by name. A text is an array of its bytes.
 extern "C" {
 // The value's bytes, which stay the variant's: elements, or the datum itself with *blockStart null. Null: there are none.
-void* SharedVariableRTSharedGetDataPtr(JqVariant* value, uint32_t* byteCount, uint32_t* elementSize, void** blockStart);
+void* SharedVariableRTSharedGetDataPtr(OrNull<JqVariant*> value, OrNull<uint32_t*> byteCount, OrNull<uint32_t*> elementSize,
+    OrNull<void**> blockStart);
 // The source's bytes as data of the destination's type, which may have to hold them. kVariableTypeErr: they can't be.
-int32_t SharedVariableRTSharedConvertAndGetDataPtr(JqVariant* destination, JqVariant* source, void** data, uint32_t* byteCount);
+int32_t SharedVariableRTSharedConvertAndGetDataPtr(OrNull<JqVariant*> destination, JqVariant* source, void** data, uint32_t* byteCount);
 }

@@ -6,7 +6,8 @@ namespace fq::variable::dynamic {
 
 // -- Opening
 
-void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+    JQStatus& status)
 {
     if (status.failed())
         return;
@@ -59,7 +60,7 @@ TDR NetworkStream::getActualTDR(JQStatus& status) const
 
 // -- Elements
 
-void NetworkStream::blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void NetworkStream::blockingRead(OrNull<void*> data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_endPoint.read(data, time, timedOut, wait, isError); });
 }
@@ -104,7 +105,8 @@ void NetworkStream::setFlushStream(int8_t mode, uint32_t* occurrence, JQStatus& 
 
 // -- How it stands
 
-void NetworkStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, JQStatus& status) const
+void NetworkStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> third, OrNull<uint32_t*> toWrite,
+    JQStatus& status) const
 {
     status.ask([&](int32_t* isError) { return m_endPoint.getBufferInfo(size, toRead, third, toWrite, isError); });
 }

@@ -226,7 +226,7 @@ MgErr P2PStream::attach(const URL& url, Bool32* isError)
     return P2PIsError(err, isError);
 }
 
-MgErr P2PStream::getDataType(const URL& url, TDR* type, Bool32* isError) const
+MgErr P2PStream::getDataType(const URL& url, OrNull<TDR*> type, Bool32* isError) const
 {
     uint32_t refnum = 0;
     hyx::BufferWrapper bytes{nullptr, 0};

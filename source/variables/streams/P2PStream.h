@@ -33,7 +33,7 @@ public:
     P2PStream& operator=(const P2PStream&) = delete;
 
     MgErr attach(const URL& url, Bool32* isError);  // to the end point that was created there
-    MgErr getDataType(const URL& url, TDR* type, Bool32* isError) const;
+    MgErr getDataType(const URL& url, OrNull<TDR*> type, Bool32* isError) const;
     MgErr getAllowedAccess(const URL& url, uint8_t* access, Bool32* isError) const;
     MgErr close(Bool32* isError);                    // fine when there is none
     MgErr closeByName(const URL& url, Bool32* isError) const;

@@ -9,7 +9,7 @@
 const QualifiedName QualifiedName::kEmpty;
 constinit const std::string QualifiedName::kNoPart;
 
-MgErr QualifiedName::FromString(const char* text, int32_t length)
+MgErr QualifiedName::FromString(OrNull<const char*> text, int32_t length)
 {
     return CodeOf([&] {
         QualifiedName parts;  // the text may be one of ours
@@ -23,7 +23,7 @@ MgErr QualifiedName::FromString(const char* text, int32_t length)
     });
 }
 
-MgErr QualifiedName::FromLStr(const LStr* text)
+MgErr QualifiedName::FromLStr(OrNull<const LStr*> text)
 {
     return FromString(text ? reinterpret_cast<const char*>(text->str) : nullptr, text ? text->cnt : 0);
 }

@@ -33,9 +33,9 @@ public:
     }
 
     // Replaces the name by the parts of a text, which colons separate; one at its end adds none.
-    MgErr FromString(const char* text, int32_t length);
+    MgErr FromString(OrNull<const char*> text, int32_t length);
     MgErr FromString(const std::string& text) { return FromString(text.data(), int32_t(text.size())); }
-    MgErr FromLStr(const LStr* text);  // null: the empty name
+    MgErr FromLStr(OrNull<const LStr*> text);  // null: the empty name
     MgErr ToString(std::string& text) const;
     void Clear()
     {

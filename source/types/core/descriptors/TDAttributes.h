@@ -16,7 +16,7 @@ class TDAttributeImp : public TDRefCountedHashedObj {
 public:
     virtual bool IsSameAs(const TDAttributeImp& other) const = 0;
     // The size is added to *size.
-    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const = 0;
+    [[nodiscard]] virtual MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const = 0;
     [[nodiscard]] virtual MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const = 0;
     [[nodiscard]] virtual MgErr ConstructAttr(TDDataReader* reader) = 0;
     virtual bool IsNameAttribute() const { return false; }
@@ -29,18 +29,18 @@ public:
 class TDNameImp : public TDAttributeImp {
 public:
     TDNameImp() = default;
-    TDNameImp(const uint8_t* text, int32_t length) { SetLabel(text, length); }
+    TDNameImp(OrNull<const uint8_t*> text, int32_t length) { SetLabel(text, length); }
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsNameAttribute() const override { return true; }
 
     ConstPStr GetLabel() const;  // null when there is none
-    [[nodiscard]] MgErr GetLabelAsString(std::string* text) const;
-    MgErr SetLabel(const uint8_t* text, int32_t length);
+    [[nodiscard]] MgErr GetLabelAsString(OrNull<std::string*> text) const;
+    MgErr SetLabel(OrNull<const uint8_t*> text, int32_t length);
     int32_t CmpTD(const TDNameImp* other) const;  // 0: the same text
     int32_t CompareForSorting(const TDNameImp* other) const;
     TDNameImpPtr CheckIn() const;
@@ -57,7 +57,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
-    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     [[nodiscard]] MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     [[nodiscard]] MgErr ConstructAttr(TDDataReader* reader) override;
     bool IsTypedefAttribute() const override { return true; }
@@ -68,7 +68,7 @@ public:
     ConstPath GetPath() const { return m_hasPath ? &m_path : nullptr; }
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
     void SetFlags(int32_t flags);
-    void SetPath(ConstPath path);  // copied; null: none
+    void SetPath(OrNull<ConstPath> path);  // copied; null: none
 
     // 0 or 0x100, under the flags of TDCompare.h. The path makes no difference.
     uint32_t CmpTD(const TDTypedefImp* other, CmpFlags flags) const;
@@ -98,7 +98,7 @@ class TDRName {
 public:
     TDRName() = default;
     explicit TDRName(const TDNameImpPtr& name);  // checked in
-    explicit TDRName(const char* text);          // null for an empty text
+    explicit TDRName(OrNull<const char*> text);  // null for an empty text
     const TDNameImpPtr& GetImpPtr() const { return m_name; }
     ConstPStr GetLabel() const;  // never null
 
@@ -115,7 +115,7 @@ public:
     // kFailureErr without an attribute.
     [[nodiscard]] MgErr SetFlags(int32_t flags);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
-    [[nodiscard]] MgErr SetPath(ConstPath path);
+    [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path);
     ConstPath GetPath() const { return m_typedef ? m_typedef->GetPath() : nullptr; }
 
 private:

@@ -47,7 +47,7 @@ MgErr TDW::SetGenericness(bool generic)
 
 // Data
 
-int32_t TDR::VerifyData(const void* datum, const JQContext* context) const
+int32_t TDR::VerifyData(OrNull<const void*> datum, const JQContext* context) const
 {
     return m_td ? m_td->VerifyData(datum, context) : 0x100000;
 }
@@ -67,7 +67,7 @@ MgErr TDR::ShrinkData(void* start, void* end, Bool32 keepElements) const
     return m_td && start < end ? m_td->ShrinkData(start, end, keepElements) : kNoErr;
 }
 
-int32_t TDR::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const
+int32_t TDR::ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -76,7 +76,7 @@ int32_t TDR::ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* e
     return size;
 }
 
-int32_t TDR::WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const
+int32_t TDR::WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const
 {
     if (!m_td || *err)
         return 0;
@@ -85,28 +85,28 @@ int32_t TDR::WriteData(JQDataWriter* writer, const void* datum, int32_t count, M
     return size;
 }
 
-MgErr TDR::CopyData(const void* source, void* destination, const JQContext* context, CopyFlags flags) const
+MgErr TDR::CopyData(OrNull<const void*> source, OrNull<void*> destination, OrNull<const JQContext*> context, CopyFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
     return m_td ? m_td->CopyData(source, destination, flags, context) : kFailureErr;
 }
 
-MgErr TDR::CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const
+MgErr TDR::CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
     return m_td && destinationTD ? m_td->CopyDataConvert(destinationTD.m_td.Get(), source, destination, flags) : kFailureErr;
 }
 
-MgErr TDR::ResetToDefaultData(void* datum) const
+MgErr TDR::ResetToDefaultData(OrNull<void*> datum) const
 {
     if (!datum)
         return kArgErr;
     return m_td ? m_td->ResetToDefaultData(datum) : kFailureErr;
 }
 
-int32_t TDR::CompareClassData(int32_t mode, const void* datum, const TDR& other, TDR* result) const
+int32_t TDR::CompareClassData(int32_t mode, OrNull<const void*> datum, const TDR& other, TDR* result) const
 {
     if (!datum)
         return kArgErr;
@@ -143,7 +143,7 @@ int32_t TDR::CompareForSorting(const TDR& other) const
 
 // Saving
 
-MgErr TDR::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDR::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (!m_td)
         return kFailureErr;

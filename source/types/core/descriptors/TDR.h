@@ -62,9 +62,9 @@ public:
     TDRAttribute GetTypedefAttr() const;
 
     // Layout. Null as target means the one we run on.
-    int32_t DataSize(ITargetPlatformAlignment* target = nullptr) const { return m_td ? m_td->DataSizeCore(target) : 0; }
+    int32_t DataSize(OrNull<ITargetPlatformAlignment*> target = nullptr) const { return m_td ? m_td->DataSizeCore(target) : 0; }
     // The offset rounded up to the descriptor's alignment; as it is for null.
-    int32_t AlignDatum(int32_t offset, ITargetPlatformAlignment* target = nullptr) const
+    int32_t AlignDatum(int32_t offset, OrNull<ITargetPlatformAlignment*> target = nullptr) const
     {
         return m_td ? m_td->AlignDatumCore(offset, target) : offset;
     }
@@ -73,22 +73,22 @@ public:
     int32_t DataShapeZero() const { return m_td ? m_td->DataShape(kShapeIsHandle) : 0; }
 
     // Data. A missing datum is kArgErr.
-    int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
+    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
-    MgErr DeflateData(void* start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
     MgErr DeflateDatum(void* datum, int32_t dispose) const;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
-    int32_t FlatDataSize(JQDataWriter* writer, const void* datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
+    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // The bytes read or written; nothing once *err is set.
-    int32_t ReadData(JQDataReader* reader, void* datum, int32_t count, MgErr* err) const;
-    int32_t WriteData(JQDataWriter* writer, const void* datum, int32_t count, MgErr* err) const;
-    [[nodiscard]] MgErr CopyData(const void* source, void* destination, const JQContext* context, CopyFlags flags) const;
+    int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const;
+    int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const;
+    [[nodiscard]] MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, OrNull<const JQContext*> context, CopyFlags flags) const;
     // Into a datum of another descriptor, as far as the kinds can be converted.
-    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
-    [[nodiscard]] MgErr ResetToDefaultData(void* datum) const;
+    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const;
+    [[nodiscard]] MgErr ResetToDefaultData(OrNull<void*> datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
-    int32_t CompareClassData(int32_t mode, const void* datum, const TDR& other, TDR* result) const;
+    int32_t CompareClassData(int32_t mode, OrNull<const void*> datum, const TDR& other, TDR* result) const;
 
     // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
     uint32_t CmpTD(const TDR& other, CmpFlags flags) const;
@@ -104,7 +104,7 @@ public:
     void SetContextRecursive(const JQContext* context) const;
 
     // Into a writer's table of types, after the descriptors it refers to.
-    [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const;
+    [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;
     [[nodiscard]] MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer) const;
 
 protected:
@@ -145,8 +145,8 @@ public:
     using TDR::SetContextRecursive;
     friend bool operator==(const TDW& a, const TDW& b) { return a.m_td == b.m_td; }
 
-    [[nodiscard]] MgErr SetName(const char* text) { return m_td ? m_td->SetName(text) : kFailureErr; }
-    [[nodiscard]] MgErr SetName(ConstPStr text) { return m_td ? m_td->SetName(text) : kFailureErr; }
+    [[nodiscard]] MgErr SetName(OrNull<const char*> text) { return m_td ? m_td->SetName(text) : kFailureErr; }
+    [[nodiscard]] MgErr SetName(OrNull<ConstPStr> text) { return m_td ? m_td->SetName(text) : kFailureErr; }
     [[nodiscard]] MgErr SetName(const std::string& text) { return m_td ? m_td->SetName(text) : kFailureErr; }
     MgErr SetName(const TDRName& name);
     MgErr ClearName() { return m_td ? m_td->ClearName() : kFailureErr; }

@@ -1,7 +1,7 @@
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/kinds/containers/TDCluster.h"
 
-TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> data, TDShouldRecurseProc shouldRecurse)
 {
     TDImpPtr replacement;
     return td->TraverseTD(visit, data, shouldRecurse, &replacement);

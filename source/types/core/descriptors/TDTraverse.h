@@ -3,7 +3,7 @@
 #include "types/core/descriptors/TDR.h"
 
 // TraverseTD without interest in a replacement.
-TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse);
+TDTraverseValue TraverseTDImp(TDImp* td, TDTraverseProc visit, OrNull<void*> data, TDShouldRecurseProc shouldRecurse);
 
 bool TDShouldRecurse_Always(TDImp* td, void* data);
 

@@ -75,7 +75,7 @@ MgErr TMTypeList::Reserve(int32_t count)
     }
 }
 
-MgErr TMTypeList::AddTD(const TDImpPtr& td, int32_t* position)
+MgErr TMTypeList::AddTD(const TDImpPtr& td, OrNull<int32_t*> position)
 {
     if (m_isMissing)
         return Missing();
@@ -92,7 +92,7 @@ MgErr TMTypeList::AddTD(const TDImpPtr& td, int32_t* position)
     return kNoErr;
 }
 
-const TDImpPtr& TMTypeList::AppendTD(const TDImpPtr& td, int32_t* position)
+const TDImpPtr& TMTypeList::AppendTD(const TDImpPtr& td, OrNull<int32_t*> position)
 {
     return AddTD(td, position) ? GNullTD().GetTDImpPtr() : m_types.back();
 }

@@ -17,11 +17,11 @@ public:
 
     // Numbers, converted as far as needed. A time stamp counts as its seconds.
     double GetDatumAsDouble() const;
-    void GetDatumAsTimestamp(ATime128* time) const;
+    void GetDatumAsTimestamp(OrNull<ATime128*> time) const;
     void SetDatumFromDouble(double value) const;
     void SetDatumFromTimestamp(const ATime128& time) const;
-    void ConvertNumTo(const TDR& type, void* datum) const;
-    void ConvertNumFrom(const TDR& type, const void* datum) const;
+    void ConvertNumTo(const TDR& type, OrNull<void*> datum) const;
+    void ConvertNumFrom(const TDR& type, OrNull<const void*> datum) const;
     [[nodiscard]] MgErr CopyConvertFrom(const JQDataPtr& source, ConvertFlags flags) const;
 
     int32_t Deflate() const;  // releases what the datum holds, and returns how many bytes
@@ -57,7 +57,7 @@ public:
 
     // Between the elements and plain numbers of a type code. Without a buffer only the count is stored; what is
     // left of the buffer is zeroed.
-    void GetElements(TDTypeCode typeCode, void* numbers, int32_t capacity, int32_t* count) const;
+    void GetElements(TDTypeCode typeCode, OrNull<void*> numbers, int32_t capacity, int32_t* count) const;
     [[nodiscard]] MgErr SetElements(TDTypeCode typeCode, const void* numbers, int32_t count);
 
 private:

@@ -15,7 +15,7 @@ void RenamedLibrary::TakeNameOfToday(QualifiedName* name) const
 
 JQDataOptions::JQDataOptions(uint32_t version) : version(version) { ComputeCurrentFormatFlag(); }
 
-JQDataOptions::JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes, bool collectIndices)
+JQDataOptions::JQDataOptions(OrNull<TMTypeList*> sharedTypes, const JQContext* context, uint32_t version, bool noTypes, bool collectIndices)
     : context(context), version(version), noTypes(noTypes), collectIndices(collectIndices)
 {
     ComputeCurrentFormatFlag();

@@ -1,6 +1,7 @@
 // How typed data are flattened: for which version of the engine, and whether descriptors travel in full or
 // as places in a type list that writer and reader share.
 #pragma once
+#include "core/Types.h"
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -35,7 +36,7 @@ struct RenamedLibrary {
 struct JQDataOptions {
     explicit JQDataOptions(uint32_t version);  // to write
     // To read. The list is left out for versions without type indices, and without types.
-    JQDataOptions(TMTypeList* sharedTypes, const JQContext* context, uint32_t version, bool noTypes = false, bool collectIndices = false);
+    JQDataOptions(OrNull<TMTypeList*> sharedTypes, const JQContext* context, uint32_t version, bool noTypes = false, bool collectIndices = false);
 
     void ComputeCurrentFormatFlag();
     void SetSharedTypeList(TMTypeList* list);  // where the constructor would keep it

@@ -7,7 +7,7 @@
 // What is written goes there, until the end of the scope, whatever is thrown in it.
 class OtherBuffer {
 public:
-    OtherBuffer(JQDataWriter* writer, OutputBuf* buffer) : m_writer(writer), m_own(writer->SetBuffer(buffer)) {}
+    OtherBuffer(JQDataWriter* writer, OrNull<OutputBuf*> buffer) : m_writer(writer), m_own(writer->SetBuffer(buffer)) {}
     ~OtherBuffer() { m_writer->SetBuffer(m_own); }
     OtherBuffer(const OtherBuffer&) = delete;
     OtherBuffer& operator=(const OtherBuffer&) = delete;

@@ -115,7 +115,7 @@ int32_t TDArrayBaseImp::UnephemeralizeTD(Bool32 onlyAsk) { return TDImp::Unephem
 
 // Saving: the number of dimensions, their declared sizes, the element.
 
-MgErr TDArrayBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDArrayBaseImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(2 + 4 * NumDims(), size, writer, index);
 }

@@ -65,7 +65,7 @@ MgErr TDContainerImp::FlattenElements(std::span<const TDImpPtr> elements, TDData
 }
 
 MgErr TDContainerImp::FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
-                                           int32_t* index) const
+                                           OrNull<int32_t*> index) const
 {
     int32_t records = 0;
     for (const TDImpPtr& element : elements) {
@@ -132,7 +132,7 @@ MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& td)
     return Keep(td, [&](const TDImpPtr& kept) { m_element = kept; });
 }
 
-TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, const char* label)
+TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, OrNull<const char*> label)
 {
     const TDImpPtr container = TDLabelled(td, label);
     if (element && td->SetEltTD(element.GetTDImpPtr()))
@@ -168,17 +168,17 @@ void TDSingleContainerImp::MemberCheckIn(TDImpPtr& instance) const
         instance = nullptr;
 }
 
-MgErr TDSingleContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDSingleContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithParts(0, size, writer, index);
 }
 
-MgErr TDSingleContainerImp::FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDSingleContainerImp::FlatSizeWithParts(int32_t partsSize, int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithElements({&m_element, m_element.IsValid()}, partsSize, size, writer, index);
 }
 
-MgErr TDSingleContainerImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDSingleContainerImp::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const MgErr err = FlattenElements({&m_element, m_element.IsValid()}, writer);
     return err ? err : TDImp::FlattenTDForSaving(writer, index);
@@ -348,12 +348,12 @@ void TDMultiContainerImp::MemberCheckIn(TDImpPtr& instance) const
         CopyElements(m_elements, static_cast<TDMultiContainerImp&>(*instance).m_elements, instance, [](const TDImp& td) { return td.CheckIn(); });
 }
 
-MgErr TDMultiContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDMultiContainerImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     return FlatSizeWithElements(m_elements, TDDataWriter::GetVariableSizeFieldSize(GetNumElts()), size, writer, index);
 }
 
-MgErr TDMultiContainerImp::FlattenTDForSaving(TDDataWriter* writer, int32_t* index) const
+MgErr TDMultiContainerImp::FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     const MgErr err = FlattenElements(m_elements, writer);
     return err ? err : TDImp::FlattenTDForSaving(writer, index);

@@ -33,7 +33,7 @@ constexpr bool CanHaveUnits(TDTypeCode typeCode) { return kTCFloat32 <= typeCode
 class TDBasicNumericImp : public TDNumericImp {
 public:
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -42,11 +42,11 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     void Accept(ITDVisitor* visitor) override;
 
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t PlainSize() const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
@@ -71,10 +71,11 @@ public:
     FXP Delta() const override;
     int16_t MaxBitPos() const override { return IsFloat() ? 0 : WordLength() - 1; }
     bool CopyAttributes(const TDImp* source, uint32_t what) override;
-    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const override;
-    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
+    bool ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
+        ConvertFlags flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;
-    int32_t MSDecimalDigitPos(const void* datum) const override;
+    int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
 
     // Integers of 64 bits may be marked as large enough for a pointer; others never are.
@@ -101,7 +102,7 @@ private:
     uint32_t CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;
-    uint64_t ValueForEnum(const TDBasicNumericImp& enumTD, const void* source) const;
+    uint64_t ValueForEnum(const TDBasicNumericImp& enumTD, OrNull<const void*> source) const;
     uint32_t TranslateItem(const TDBasicNumericImp& enumTD, uint32_t item) const;
 
     TDEnumImpPtr m_enum;
@@ -122,8 +123,8 @@ public:
         return HasEnum() || HasUnits() ? TDTypeCode(kCode | kTCWithAttribute) : TDTypeCode(kCode);
     }
     // On the machine itself, as nearly all ask, both are constants.
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override { return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode); }
-    int32_t GetAlignment(ITargetPlatformAlignment* target) const override
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode); }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override
     {
         return target ? TDBasicNumericImp::GetAlignment(target) : NumSize(kCode < cS ? kCode : ComplexPartType(kCode));
     }
@@ -152,7 +153,7 @@ template <int32_t kCode> class TDWBasicNumericOf : public TDWOfKind<TDWBasicNume
 
 public:
     using Base::Base;
-    explicit TDWBasicNumericOf(const char* label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
+    explicit TDWBasicNumericOf(OrNull<const char*> label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
     explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // a writable copy
     TDWBasicNumericOf(const TDWEnum& items, const char* label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
     {

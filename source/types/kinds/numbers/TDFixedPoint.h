@@ -26,7 +26,7 @@ public:
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCFixedPoint; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override { return new TDFixedPointImp; }
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
@@ -35,15 +35,15 @@ public:
     MgErr ConstructTD(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
 
-    int32_t DataSizeCore(ITargetPlatformAlignment* target) const override;
-    int32_t GetAlignment(ITargetPlatformAlignment*) const override { return 8; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*>) const override { return 8; }
     int32_t DefinedType(int32_t fallback) const override;
     // The default value is 0, or what is nearest to it in the range.
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(void* datum) const override;
-    void ReadRun(JQDataReader* reader, void* data, int32_t count) const override;
-    MgErr CopyData(const void* source, void* destination, CopyFlags flags, const JQContext* context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
+    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
@@ -59,13 +59,14 @@ public:
     int16_t MinBitPos() const override { return m_iwl - m_wl; }
     int16_t MaxBitPos() const override { return m_iwl - 1; }
     bool CopyAttributes(const TDImp* source, uint32_t what) override;
-    bool SetNumericAttributesFromData(const ICompilerTargetInfo* target, const TDImp* sourceTD, const void* datum) override;
-    void SetNumericAttributesFromFXP(const ICompilerTargetInfo* target, const FXP& value);
+    bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) override;
+    void SetNumericAttributesFromFXP(OrNull<const ICompilerTargetInfo*> target, const FXP& value);
     // Rounded to the nearest value, ties to the even one, and kept to the destination's range.
-    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, ConvertFlags flags) const override;
-    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
+    bool ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
+        ConvertFlags flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;  // a value without overflow comes first
-    int32_t MSDecimalDigitPos(const void* datum) const override;
+    int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
 
     FXP Format() const { return FXP(m_wl, m_iwl, IsSigned()); }  // 0 in the format of the data
@@ -77,7 +78,7 @@ public:
     // The smallest format for that range. False, and nothing, for a delta that is not positive. Tighten: within the
     // target's lengths, whatever becomes of the range; exact: both ends are to be multiples of delta; quantize: the
     // ends become values of the format, and delta its step.
-    bool SetRangeAndDelta(FXP min, FXP max, FXP delta, const ICompilerTargetInfo* target, bool tighten, bool exact, bool quantize);
+    bool SetRangeAndDelta(FXP min, FXP max, FXP delta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact, bool quantize);
     void SetEncodingFromDoubles(int32_t wordLength, int32_t integerWordLength, double min, double max, double delta);
 
     bool IncludesOverflowStatus() const { return m_flags & kOverflowStatus; }
@@ -146,7 +147,7 @@ public:
         if (m_td)
             Imp()->SetEncoding(isSigned, wordLength, integerWordLength, fractionBits);
     }
-    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, const ICompilerTargetInfo* target, bool tighten = false,
+    bool SetRangeAndDelta(const FXP& min, const FXP& max, const FXP& delta, OrNull<const ICompilerTargetInfo*> target, bool tighten = false,
                           bool exact = false, bool quantize = false)
     {
         return m_td && Imp()->SetRangeAndDelta(min, max, delta, target, tighten, exact, quantize);

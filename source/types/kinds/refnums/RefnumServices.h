@@ -11,9 +11,9 @@ struct DSHeader;
 // Refnums that travel by the name of their object.
 class IReferenceManagerForTDCore {
 public:
-    virtual int32_t ResourceObjNameLength(const void* refnum) { return 0; }
-    virtual MgErr CopyRsrcObjNameToStr(const void* refnum, void* string, int32_t declaredSize) { return kNotSupportedErr; }
-    virtual void FlattenRsrcObjName(const void* refnum, JQDataWriter* writer) { writer->WriteU32(0); }
+    virtual int32_t ResourceObjNameLength(OrNull<const void*> refnum) { return 0; }
+    virtual MgErr CopyRsrcObjNameToStr(OrNull<const void*> refnum, void* string, int32_t declaredSize) { return kNotSupportedErr; }
+    virtual void FlattenRsrcObjName(OrNull<const void*> refnum, JQDataWriter* writer) { writer->WriteU32(0); }
 
 protected:
     ~IReferenceManagerForTDCore() = default;
@@ -32,10 +32,10 @@ class IObjectManagerForTDCore {
 public:
     // A session that the caller opened gets a refnum of that type.
     virtual MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) { return kNotSupportedErr; }
-    virtual MgErr GMCookieToSesn(const void* refnum, uint32_t* session, ConvertFlags flags) { return kNotSupportedErr; }
+    virtual MgErr GMCookieToSesn(OrNull<const void*> refnum, OrNull<uint32_t*> session, ConvertFlags flags) { return kNotSupportedErr; }
     // The size of what the object adds to its name in flattened data, which is also written if asked for.
     virtual int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace,
-                                                JQDataWriter* writer, int32_t mode)
+                                                OrNull<JQDataWriter*> writer, int32_t mode)
     {
         return 0;
     }

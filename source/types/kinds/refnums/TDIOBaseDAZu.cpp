@@ -17,13 +17,13 @@ static bool HasTagTDPart(uint32_t version) { return version > 0x08208003 && (ver
 
 static const TDIOBaseDAZuImp& IOBase(const TDOMIdImp& id) { return static_cast<const TDIOBaseDAZuImp&>(id); }
 
-TDIOBaseDAZuImp::TDIOBaseDAZuImp(RefnumKind kind, const char* className) : TDOMIdImp(kind)
+TDIOBaseDAZuImp::TDIOBaseDAZuImp(RefnumKind kind, OrNull<const char*> className) : TDOMIdImp(kind)
 {
     if (className)
         m_className = className;
 }
 
-MgErr TDIOBaseDAZuImp::SetIOClassName(const char* name)
+MgErr TDIOBaseDAZuImp::SetIOClassName(OrNull<const char*> name)
 {
     ClearHash();
     return CodeOf([&] { m_className = name ? std::optional<std::string>(name) : std::nullopt; });
@@ -40,7 +40,7 @@ MgErr TDIOBaseDAZuImp::SetTagTD(const TDImpPtr& td)
 const JqVariant* TDIOBaseDAZuImp::GetTagTDUserData() const { return TDRTagBase(m_tagTD.Imp()).GetUserData(); }
 
 // A tag type that others share is exchanged for a copy.
-MgErr TDIOBaseDAZuImp::SetTagTDUserData(const JqVariant* data)
+MgErr TDIOBaseDAZuImp::SetTagTDUserData(OrNull<const JqVariant*> data)
 {
     if (!m_tagTD || !m_tagTD.Imp()->IsTag()) {
         DBG_REPORT(kDWarnInternal, "Setting TagTD UserData when there is no TagTD!");

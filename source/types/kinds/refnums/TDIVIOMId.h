@@ -10,7 +10,7 @@ struct TDIVISubType {
 
 class TDIVIOMIdImp : public TDIOBaseDAZuImp {
 public:
-    explicit TDIVIOMIdImp(const char* className = nullptr) : TDIOBaseDAZuImp(kRefIVI, className ? className : "IVI") {}
+    explicit TDIVIOMIdImp(OrNull<const char*> className = nullptr) : TDIOBaseDAZuImp(kRefIVI, className ? className : "IVI") {}
 
     [[nodiscard]] MgErr AddSubType(const TDIVISubType& subType);  // kArgErr: without an OM id; kMemErr. A writable one is copied
     uint32_t GetNumSubTypes() const { return m_subTypes.size(); }

@@ -31,7 +31,7 @@ class TDWJQObjRefnum : public TDWOfKind<TDWContainerRefnum, &TDImp::IsJQObjRef> 
 public:
     using TDWOfKind::TDWOfKind;
     // A void type is none.
-    explicit TDWJQObjRefnum(int16_t classCode, const TDR& type = TDR(), const char* label = nullptr)
+    explicit TDWJQObjRefnum(int16_t classCode, const TDR& type = TDR(), OrNull<const char*> label = nullptr)
         : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classCode, type.IsVoid() ? gNullImpPtr : type.GetTDImpPtr()), label))
     {
     }
@@ -40,7 +40,7 @@ public:
 class TDRJQObjRefnum : public TDROfKind<TDRContainerRefnum, &TDImp::IsJQObjRef> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRJQObjRefnum(int16_t classCode, const TDR& type = TDR(), const char* label = nullptr)
+    explicit TDRJQObjRefnum(int16_t classCode, const TDR& type = TDR(), OrNull<const char*> label = nullptr)
         : TDROfKind(TDWJQObjRefnum(classCode, type, label))
     {
     }

@@ -83,13 +83,13 @@ uint32_t TDOMIdImp::DAZuCmpCore(const TDOMIdImp*, int32_t) const
     return kDiffClass;
 }
 
-uint32_t DAZuCmp(const TDOMIdImp* a, const TDOMIdImp* b, int32_t flags)
+uint32_t DAZuCmp(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, int32_t flags)
 {
     const bool isOfOneKind = b && a->GetKind() == b->GetKind() && a->IsBasicDAZu() == b->IsBasicDAZu();
     return isOfOneKind ? a->DAZuCmpCore(b, flags) : kDiffRefnumKind;
 }
 
-uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated, bool skipTags)
+uint32_t CompareOMIds(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, bool allowRelated, bool skipTags)
 {
     return DAZuCmp(a, b, kDAZuOfTypes | (allowRelated ? kDAZuAllowRelated : 0) | (skipTags ? kDAZuSkipTags : 0));
 }

@@ -56,7 +56,7 @@ public:
     [[nodiscard]] virtual MgErr ConstructDAZu(TDDataReader*) { return kNoErr; }
 
     virtual const JQContext* GetContext() const { return nullptr; }
-    virtual void SetContext(const JQContext*) { ClearHash(); }
+    virtual void SetContext(OrNull<const JQContext*>) { ClearHash(); }
     virtual bool HoldsContext() const { return false; }
     virtual int32_t UnephemeralizeTD(Bool32 onlyAsk);
     virtual int32_t DefinedType(int32_t fallback) const { return 1; }
@@ -89,8 +89,8 @@ enum DAZuCompareFlags : int32_t {
     kDAZuClassesOnly = 0x4,     // tags count only with kDAZuOfTypes
     kDAZuSkipTags = 0x10,
 };
-uint32_t DAZuCmp(const TDOMIdImp* a, const TDOMIdImp* b, int32_t flags);
-uint32_t CompareOMIds(const TDOMIdImp* a, const TDOMIdImp* b, bool allowRelated, bool skipTags);
+uint32_t DAZuCmp(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, int32_t flags);
+uint32_t CompareOMIds(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, bool allowRelated, bool skipTags);
 
 class TDWOMId;
 

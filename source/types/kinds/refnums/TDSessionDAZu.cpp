@@ -10,7 +10,7 @@
 
 static const TDUserDefinedDAZuImp& UserDefined(const TDOMIdImp& id) { return static_cast<const TDUserDefinedDAZuImp&>(id); }
 
-static bool SameName(const char* a, const char* b) { return !StrCaseCmp(a ? a : "", b ? b : ""); }
+static bool SameName(OrNull<const char*> a, OrNull<const char*> b) { return !StrCaseCmp(a ? a : "", b ? b : ""); }
 
 // Sessions of instruments
 
@@ -30,13 +30,14 @@ uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
 
 // User-defined refnums
 
-TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(RefnumKind kind, const char* kindName, const char* className) : TDIOBaseDAZuImp(kind, className)
+TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(RefnumKind kind, OrNull<const char*> kindName,
+    OrNull<const char*> className) : TDIOBaseDAZuImp(kind, className)
 {
     if (kindName)
         m_kindName = kindName;
 }
 
-MgErr TDUserDefinedDAZuImp::SetUDKindName(const char* name)
+MgErr TDUserDefinedDAZuImp::SetUDKindName(OrNull<const char*> name)
 {
     ClearHash();
     return CodeOf([&] { m_kindName = name ? std::optional<std::string>(name) : std::nullopt; });
@@ -121,12 +122,12 @@ uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags
     return tags ? tags : classes;
 }
 
-TDRUserDefinedDAZu::TDRUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className)
+TDRUserDefinedDAZu::TDRUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
     : TDROMIdOfKind(TDWUserDefinedDAZu(kind, kindName, className))
 {
 }
 
-TDWUserDefinedDAZu::TDWUserDefinedDAZu(RefnumKind kind, const char* kindName, const char* className)
+TDWUserDefinedDAZu::TDWUserDefinedDAZu(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className)
     : TDWOMIdOfKind(TDOMIdImpPtr(new TDUserDefinedDAZuImp(kind, kindName, className)))
 {
 }

@@ -14,11 +14,11 @@ public:
     int32_t GetTagType() const { return m_tagType; }
     void SetTagType(int32_t tagType);  // reported and refused: from or to kUserDefinedTag
     const JqVariant* GetUserData() const { return m_userData.Get(); }
-    [[nodiscard]] MgErr SetUserData(const JqVariant* data);  // keeps a copy; after a failure the former data
+    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
     uint32_t ComputeHashValue() const override;
     TDTypeCode GetTypeCode() const override { return kTCTag; }
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     void MemberCloneOrCheckOut(TDImpPtr& clone) const override;
     void MemberCheckIn(TDImpPtr& instance) const override;
@@ -28,7 +28,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsTag() const override { return true; }
     const JQContext* GetContext() const override { return m_context; }
-    void SetContext(const JQContext* context) override;
+    void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return true; }
 
 protected:
@@ -60,11 +60,11 @@ public:
     bool HasTagClass() const { return !m_tagClass.empty(); }
     ConstPStr GetTagClass() const { return HasTagClass() ? reinterpret_cast<ConstPStr>(m_tagClass.data()) : nullptr; }
     // Null and the empty text mean no class; a longer text is cut at 255 characters.
-    [[nodiscard]] MgErr SetTagClass(const char* name);
-    [[nodiscard]] MgErr SetTagClass(ConstPStr name);
+    [[nodiscard]] MgErr SetTagClass(OrNull<const char*> name);
+    [[nodiscard]] MgErr SetTagClass(OrNull<ConstPStr> name);
 
     uint32_t ComputeHashValue() const override;
-    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const override;
+    MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
     bool IsSameAs(const TDImp& other) const override;
     TDImpPtr NewInstance() const override;  // of the same class
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
@@ -93,19 +93,19 @@ public:
     using TDWOfKind::TDWOfKind;
     TDTagBaseImp* Imp() const { return static_cast<TDTagBaseImp*>(m_td.Get()); }
     void SetTagType(int32_t tagType);
-    [[nodiscard]] MgErr SetUserData(const JqVariant* data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
+    [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
 };
 
 class TDWTag : public TDWOfKind<TDWTagBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWTag(int32_t tagType, const char* label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
+    explicit TDWTag(int32_t tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
 };
 
 class TDRTag : public TDROfKind<TDRTagBase, &TDImp::IsTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRTag(int32_t tagType, const char* label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
+    explicit TDRTag(int32_t tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
 };
 
 class TDWUserDefinedTag : public TDWOfKind<TDWTagBase, &TDImp::IsUserDefinedTag> {
@@ -119,7 +119,7 @@ public:
 class TDRUserDefinedTag : public TDROfKind<TDRTagBase, &TDImp::IsUserDefinedTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRUserDefinedTag(ConstPStr tagClass) : TDROfKind(TDWUserDefinedTag(tagClass)) {}
+    explicit TDRUserDefinedTag(OrNull<ConstPStr> tagClass) : TDROfKind(TDWUserDefinedTag(tagClass)) {}
     const TDUserDefinedTagImp* Imp() const { return static_cast<const TDUserDefinedTagImp*>(m_td.Get()); }
     bool HasTagClass() const { return m_td && Imp()->HasTagClass(); }
     ConstPStr GetTagClass() const { return m_td ? Imp()->GetTagClass() : nullptr; }

@@ -17,13 +17,13 @@ public:
 class TDWPict : public TDWOfKind<TDWStringBase, &TDImp::IsPict> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWPict(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDPictImp(size), label)) {}
+    explicit TDWPict(OrNull<const char*> label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDPictImp(size), label)) {}
 };
 
 class TDRPict : public TDROfKind<TDRStringBase, &TDImp::IsPict> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPict(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWPict(label, size)) {}
+    explicit TDRPict(OrNull<const char*> label, int32_t size = kVariableSize) : TDROfKind(TDWPict(label, size)) {}
 };
 
 const TDR& GetPictTD();
