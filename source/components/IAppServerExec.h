@@ -29,29 +29,31 @@ public:
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }
     virtual Gexon* TargetKQ(uint32_t ref) { return nullptr; }
     virtual DataSpace* TargetDS(uint32_t ref) { return nullptr; }
-    virtual MgErr KQRefGetByPtr(Gexon*, OrNull<uint32_t*> ref, uint32_t options, OrNull<void*>, OrNull<void*>)
+    virtual MgErr KQRefGetByPtr(Gexon*, OrNull<uint32_t*> ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller)
     {
         *ref = 0;
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, int32_t option)
+    virtual MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, Bool32 asIs)
     {
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, OrNull<void*>,
-        OrNull<void*>) { return kBadKQRefErr; }
+    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, OrNull<void*> unused, OrNull<void*> unused2)
+    {
+        return kBadKQRefErr;
+    }
     virtual MgErr KQRefRelease(uint32_t ref) { return kBadKQRefErr; }
     virtual MgErr ProjRefRelease(uint32_t ref) { return kBadKQRefErr; }
     virtual MgErr JQAppRefRelease(uint32_t appRef) { return kBadAppRefErr; }
     virtual MgErr JQObjRefRelease(uint32_t ref) { return kBadKQRefErr; }
     virtual void KQRefDestroy(uint32_t ref) {}  // later, on the main loop
     virtual void KQRefDestroyMessage(uint32_t ref) {}
-    virtual bool IsGetKQRefEventProc(void*) { return false; }
+    virtual bool IsGetKQRefEventProc(void* proc) { return false; }
     virtual void CallAllAutoKQRefReleaseProcs() {}
     virtual MgErr ReleaseKQReferenceFromAppRef(uint32_t ref) { return kBadKQRefErr; }
 
     // What references mean to a unit and its data spaces.
-    virtual bool KQHasReferences(Gexon*, OrNull<void*>) { return false; }
+    virtual bool KQHasReferences(Gexon*, OrNull<void*> count) { return false; }
     virtual bool GetJQObjClassTDR(Gexon*, TDR* type) { return false; }  // of references to it; false: nobody knows
     virtual void DisposeKQRefList(Gexon*) {}
     virtual void CleanUpKQObjReferences(Gexon*) {}
@@ -65,9 +67,9 @@ public:
     virtual MgErr KqroDoRunCommand(DataSpace*) { return kBadKQRefErr; }
     virtual MgErr KqroLocalGoRights(Gexon*, DataSpace*) { return kBadKQRefErr; }
     virtual void KqroKQBecomeIdle(OrNull<DataSpace*>) {}
-    virtual bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*>) { return false; }
-    virtual void ProxyCallerAsyncRef_RawSetStage(OrNull<void*>, bool succeeded) {}
-    virtual void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*>, bool on) {}
+    virtual bool ProxyCallerAsyncRef_InSyncGo(OrNull<void*> ref) { return false; }
+    virtual void ProxyCallerAsyncRef_RawSetStage(OrNull<void*> ref, bool succeeded) {}
+    virtual void ProxyCallerAsyncRef_SetInSyncGo(OrNull<void*> ref, bool on) {}
     virtual void PxCallerDone(DataSpace*, bool wasReset) {}  // of a proxy unit's data space
     virtual void ResetPxCaller(DataSpace*) {}
 

@@ -27,7 +27,7 @@ public:
     }
 
     // Who calls whom
-    virtual bool DetectIllegalRecursiveCycles(Gexon*, OrNull<LinkObj*>, uint32_t flags, OrNull<GenericList<Gexon*>*> found) { return false; }
+    virtual bool DetectIllegalRecursiveCycles(Gexon*, OrNull<LinkObj*>, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*> found) { return false; }
     virtual bool IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return false; }
     virtual bool IsKQStaticlyRecursive(Gexon*) { return false; }
     virtual bool ThisCallCreatesIllegalRecursion(Gexon* caller, Gexon* callee) { return false; }

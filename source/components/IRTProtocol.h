@@ -32,16 +32,15 @@ public:
     virtual bool IsRemoteExecution(OrNull<DSHeader*>) { return false; }
     virtual bool RecentProtocolActivity() { return false; }
     virtual bool IsFPProtoServer(OrNull<JQContext*>) { return false; }
-    virtual int32_t RJQUQSynchronize(OrNull<DataSpace*>, int32_t element) { return 0; }
+    virtual int32_t RJQUQSynchronize(OrNull<DataSpace*>, int32_t clumpIndex) { return 0; }
     virtual void RJQUpdateFPDCO(OrNull<DataSpace*>, int32_t element) {}
-    virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chart) {}
-    virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chart) {}  // it has been emptied here
-    virtual void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*>, int32_t chart,
-        Bool32 init) {}  // the code begins to write to it, or has ended
-    virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t first, int32_t count) {}  // of the wires that a highlighted node has brought
+    virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chartIndex) {}
+    virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chartIndex) {}  // it has been emptied here
+    virtual void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*>, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
+    virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignal, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.
-    virtual bool SendExecOpenFP(DataSpace*, uint32_t flags, OrNull<QElement*>) { return false; }
-    virtual bool SendExecCloseFP(DataSpace*, OrNull<QElement*>) { return false; }
+    virtual bool SendExecOpenFP(DataSpace*, uint32_t panelWord, OrNull<QElement*> clump) { return false; }
+    virtual bool SendExecCloseFP(DataSpace*, OrNull<QElement*> clump) { return false; }
     virtual void ResumeStoppedClumps() {}  // which wait for a host: he may never answer, or only when the main thread has time for him
 };

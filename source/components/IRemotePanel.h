@@ -13,7 +13,7 @@ class IRemotePanel {
 public:
     virtual bool KQIsPublishingDataToRemoteClient(Gexon*) { return false; }
     virtual int32_t KQHasRemoteConnections(OrNull<Gexon*>, int32_t* panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
-        OrNull<int32_t*> excluded)
+                                           OrNull<int32_t*> excluded)
     {
         for (int32_t* count : {panels, embedded, debug, excluded})
             if (count)
@@ -40,14 +40,14 @@ public:
     virtual void FPPDrawSetKQReserved(Gexon*, Bool32 running) {}
     virtual void FPPCodeSetAllDfltMsg(DataSpace*, Bool32 toDefault) {}
     virtual void FPPCheckFPAsyncRefs() {}
-    virtual void FPServerClearChartHistoryXValues(OrNull<Gexon*>, int32_t element, int32_t chart) {}
-    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chart, Bool32 init) {}  // the code begins to write to it, or has ended
-    virtual void UpdateAutoProbeVal(DSHeader*, int32_t first, int32_t count) {}
+    virtual void FPServerClearChartHistoryXValues(OrNull<Gexon*>, int32_t element, int32_t chartIndex) {}
+    virtual void FPPInitDisposeProtectedStripChartRec(DSHeader*, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
+    virtual void UpdateAutoProbeVal(DSHeader*, int32_t firstSignal, int32_t count) {}
 
     // A unit that compiled code calls opens its panel, or closes it. True: a client will queue the element once he has; it is null
     // where nothing waits. Flags: 8 if the call is logged.
-    virtual bool OpenSubPanel(Gexon*, OrNull<QElement*>, uint32_t flags) { return false; }
-    virtual bool CloseSubPanel(Gexon*, OrNull<QElement*>) { return false; }
+    virtual bool OpenSubPanel(Gexon*, OrNull<QElement*> waiting, uint32_t panelWord) { return false; }
+    virtual bool CloseSubPanel(Gexon*, OrNull<QElement*> waiting) { return false; }
 
     virtual MgErr PxCalleeCompile(Gexon*) { return 0; }  // gives a proxy callee its data space
     virtual void PxCalleeInitCodePtrsProc(DSHeader*) {}        // and its procedures

@@ -27,10 +27,10 @@ public:
     virtual JQGuidType FindFriendshipGuid(const LinkObj* udClass, const QualifiedName& library) { return {}; }  // as units have them
 
     // Reservation of the classes whose methods a unit calls, and what follows once they are free again.
-    virtual MgErr ReserveUDClass(void* udClass, void* reservation) { return 0; }
-    virtual MgErr UnreserveUDClass(void* udClass, void* reservation) { return 0; }
-    virtual MgErr ReserveUDClassAPI(void* udClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
-    virtual MgErr UnreserveUDClassAPI(void* udClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
+    virtual MgErr ReserveUDClass(void* classLibrary, void* reservation) { return 0; }
+    virtual MgErr UnreserveUDClass(void* classLibrary, void* reservation) { return 0; }
+    virtual MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
+    virtual MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
     virtual void* GetTargetUDClass(OrNull<LinkObj*> api) { return nullptr; }
-    virtual void AfterUnreserveClearDynKQTable(void* udClass) {}
+    virtual void AfterUnreserveClearDynKQTable(void* omUDClass) {}
 };

@@ -103,4 +103,4 @@ ConfigManager* GetConfigManager();  // adds no reference; null before the servic
 BasicService* ConfigManagerService();
 
 // Libraries have no settings file on this target: the buffer stays as it is.
-inline void GetConfigPathForLibrary(const char* library, char* buffer, int32_t flag) {}
+inline void GetConfigPathForLibrary(const char* library, char* buffer, int32_t unused) {}

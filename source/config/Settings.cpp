@@ -17,7 +17,7 @@ static bool gLanguageIsEnglish = true;
 
 static std::string TokenOf(const SettingEntry& entry) { return entry.number ? CfgToken(entry.number) : std::string(entry.name); }
 
-std::optional<SettingId> SettingId::ByNumber(int32_t number)
+std::optional<SettingId> SettingId::ByNumber(SettingNumber number)
 {
     SettingId id;
     for (id.m_index = 0; id.m_index < kCount; id.m_index++)
@@ -77,7 +77,7 @@ struct ApplicationPath {
 static ApplicationPath gApplicationPaths[] = {{235, {}}, {237, {}}};
 static std::string gSourceControlFolder = ".svn";  // empty: none is skipped
 
-AccessSetting* GetAccessSetting(int32_t number)
+AccessSetting* GetAccessSetting(SettingNumber number)
 {
     for (AccessSetting& setting : gAccess)
         if (setting.number == number && setting.rules)
@@ -85,7 +85,7 @@ AccessSetting* GetAccessSetting(int32_t number)
     return nullptr;
 }
 
-PathRef* GetApplicationPathSetting(int32_t number)
+PathRef* GetApplicationPathSetting(SettingNumber number)
 {
     for (ApplicationPath& setting : gApplicationPaths)
         if (setting.number == number)

@@ -14,8 +14,8 @@ class ConfigManager;
 class SettingId {
 public:
     consteval SettingId(const char* name) : m_index(Find([&](const SettingEntry& entry) { return entry.name == name; })) {}
-    consteval SettingId(int32_t number) : m_index(Find([&](const SettingEntry& entry) { return entry.number == number; })) {}
-    static std::optional<SettingId> ByNumber(int32_t number);
+    consteval SettingId(SettingNumber number) : m_index(Find([&](const SettingEntry& entry) { return entry.number == number; })) {}
+    static std::optional<SettingId> ByNumber(SettingNumber number);
     size_t Index() const { return m_index; }
 
 private:
@@ -48,9 +48,9 @@ struct AccessSetting {
     ConstPStr closed;  // in place of rules that can't be read
     CPStrHandle rules = nullptr, defaultRules = nullptr;
 };
-AccessSetting* GetAccessSetting(int32_t number);
+AccessSetting* GetAccessSetting(SettingNumber number);
 
-PathRef* GetApplicationPathSetting(int32_t number);  // 235 or 237, else null
+PathRef* GetApplicationPathSetting(SettingNumber number);  // 235 or 237, else null
 
 // Folders of source-control systems hold copies of units, which are not to be found.
 bool IsSkippedSourceControlFolder(const std::string& name);

@@ -24,7 +24,7 @@ JQContext* JQContextFromAppRef(uint32_t appRef);
 extern "C" {
 [[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, OrNull<ConstPStr> token, OrNull<void*> value);
 [[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, OrNull<ConstPStr> token, OrNull<const void*> value,
-    Bool32 inMemoryOnly);
+                                               Bool32 inMemoryOnly);
 [[nodiscard]] MgErr TargetURL(uint32_t appRef, OrNull<LStrHandle*> out);
 [[nodiscard]] MgErr TargetClassName(uint32_t appRef, OrNull<LStrHandle*> out);  // kBadObjRefErr without a context
 MgErr IsRunningBuiltAppKQs(uint32_t appRef, OrNull<int32_t*> out);

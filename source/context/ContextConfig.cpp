@@ -80,14 +80,14 @@ void ContextConfig::InitDefaults()
 
 // -- The settings of one context
 
-void JQContext::ReadAccess(int32_t token, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const
+void JQContext::ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const
 {
     if (CopyAccessPatterns(patterns, defaults))
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
     else
-        CfgGetAccessRules(m_cfgManager, CfgToken(token), *patterns, closed);
+        CfgGetAccessRules(m_cfgManager, CfgToken(settingNumber), *patterns, closed);
     if (!(m_flags & kPrivateContext))  // those have the main application's
-        Component<IKQServerSecurity>::Get().TellOfUnusable(token, *patterns);
+        Component<IKQServerSecurity>::Get().TellOfUnusable(settingNumber, *patterns);
 }
 
 // By the numbers under which clients and hosts save them.

@@ -38,7 +38,7 @@ public:
     // Replaces the list; a null text frees it.
     virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of hosts
     virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
-    virtual void TellOfUnusable(int32_t setting, CPStrHandle text) {}   // what is no pattern, in the setting of that number
+    virtual void TellOfUnusable(int32_t settingNumber, CPStrHandle text) {}  // what is no pattern, in the setting of that number
     // Whether clients may open the unit. A list that is null lets nobody.
     virtual bool ExportListAllows(UHandle list, const std::string& name, ConstPath path) { return false; }
 };

@@ -30,7 +30,7 @@ void CntxtNotifyObservers(JQContext* context, int32_t kind, OrNull<void*> who, u
     context->CloseIfIdle(CntxtNotificationKind(kind));
 }
 
-void CntxtNotifyStateChange(JQContext* context, int32_t state)
+void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state)
 {
     if (context->Observers().empty())
         return;

@@ -18,7 +18,7 @@ MgErr DirChain::ResolvePseudoPath(OrNull<Path*> path) const
     return kNoErr;
 }
 
-MgErr DirChain::EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, int32_t mask) const
+MgErr DirChain::EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const
 {
     Component<IPaths>::Get().PathToPseudoOrRelPath(path, base, mask, this);
     return kNoErr;

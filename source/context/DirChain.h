@@ -1,5 +1,6 @@
 // Where a target's files are looked for: a folder, then those of the parent chain.
 #pragma once
+#include "context/IPaths.h"
 #include "files/paths/PathRef.h"
 #include <memory>
 
@@ -19,7 +20,7 @@ public:
 
     // "<kqlib>/a.kq" and the like, in place; kMemErr without a path.
     MgErr ResolvePseudoPath(OrNull<Path*> path) const;
-    MgErr EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, int32_t mask) const;
+    MgErr EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const;
 
     virtual MgErr FLibDir(OrNull<Path> out) const = 0;
     virtual ConstPath FLibDir() const = 0;  // null: none

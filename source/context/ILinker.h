@@ -21,9 +21,9 @@ public:
     virtual bool IsCloseOpInProgress();
 
     virtual LinkObj* LinkObjFindByName(const LinkIdentity&, QuadChar type) { return nullptr; }
-    virtual LinkObj* ExtLibObjFindByName(const LinkIdentity&, QuadChar type) { return nullptr; }
+    virtual LinkObj* ExtLibObjFindByName(const LinkIdentity&, QuadChar typeOrDefault) { return nullptr; }
     virtual bool IsAmalgamationPieceOrDisposeOnSave(LinkObj*) { return false; }
     virtual LoadState* GetgLoadState() { return nullptr; }  // of the load in progress
-    virtual MgErr PostCloseOrPurgeLinkObj(LinkObj*, Bool32 purgeOnly, int32_t first, int32_t second) { return kNoErr; }
-    virtual void UninstallLoadProgressProc(int32_t handle) {}
+    virtual MgErr PostCloseOrPurgeLinkObj(LinkObj*, Bool32 purgeOnly, Bool32 direct, int32_t unused) { return kNoErr; }
+    virtual void UninstallLoadProgressProc(int32_t token) {}
 };

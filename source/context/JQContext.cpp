@@ -22,7 +22,7 @@ ContextLists& TheContextLists()
 void JQContext::AppDeletor::operator()(ThisApp* app) const { Component<IAppServerExec>::Get().DeleteThisApp(app); }
 
 JQContext::JQContext(CompNode* node, OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
-                     uint32_t stateFlags, ConfigManager* cfgManager)
+                     uint32_t stateFlags, OrNull<ConfigManager*> cfgManager)
     : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(stateFlags),
       m_config(std::make_unique<ContextConfig>()), m_profilingStats(std::make_unique<JQContextProfilingStatHelper>()),
       m_inDark(std::make_unique<JQContextInDarkHelper>())
@@ -94,7 +94,7 @@ uint32_t JQContext::AssignAtomicID(JQContextFlags flags)
     return id;
 }
 
-void JQContext::Init(int32_t execSelector, int32_t initArg)
+void JQContext::Init(int32_t execSelector, int32_t unused)
 {
     JQTarget* const target = GetJQTarget();
     if (MgErr err = target->Register(this))
@@ -106,7 +106,7 @@ void JQContext::Init(int32_t execSelector, int32_t initArg)
     try {
         m_binding->Init(this);
         CountedPtr<TargetExecBehavior> behavior(target->IExecSubSystem(this, execSelector, m_binding));
-        SetTargetExecBehavior(behavior, initArg);
+        SetTargetExecBehavior(behavior, unused);
     } catch (const JQExcept& thrown) {
         SetTargetExecBehavior(nullptr, 0);
         throw JQExcept(thrown.err(), "RE-THROW JQContext::Init() Failed to Initializing JQContext", _fileName_, __LINE__);
@@ -135,7 +135,7 @@ JQContext* JQContext::Maker() const
     return maker ? maker : gMyComputerJQContext;
 }
 uint32_t JQContext::GetImportedHandle() const { return m_app ? Component<IAppServerExec>::Get().GetSelfRef(m_app.get()) : 0; }
-MgErr JQContext::GoOnline(int32_t first, int32_t second) { return GetJQTarget()->GoOnline(this, first, second); }
+MgErr JQContext::GoOnline(int32_t unused, int32_t unused2) { return GetJQTarget()->GoOnline(this, unused, unused2); }
 bool JQContext::IsOnline() const { return m_binding && m_binding->GetJQContextOnLineState() == 1; }
 
 const DirChain* JQContext::TargetLibChain() const
@@ -168,13 +168,13 @@ MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
 
 // -- Bound file
 
-MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resourceFile, uint32_t magicFlags)
+MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resFile, uint32_t magicFlags)
 {
-    const bool complete = path && resourceFile;
+    const bool complete = path && resFile;
     m_boundPath = complete ? *path : PathRef();
-    m_boundFile = complete ? resourceFile : 0;
+    m_boundFile = complete ? resFile : 0;
     m_boundMagicFlags = complete ? magicFlags : 0;
-    if (complete || (!path && !resourceFile))
+    if (complete || (!path && !resFile))
         return kNoErr;
     DBG_REPORT(kDWarn, "provided only one of path and rf " << DbgFmtAddress(path));
     return kArgErr;
@@ -206,7 +206,7 @@ bool JQContext::NoKQsLoaded() const
 }
 
 bool JQContext::OnTestSet(Gexon* unit) const { return Component<IGexon>::Get().OnTestSetCheap(unit, m_firstKQ); }
-MgErr JQContext::CleanUpUnits(int32_t value) { return Component<IKQStuff>::Get().CleanUpTestSet(value, 0, this); }
+MgErr JQContext::CleanUpUnits(Bool32 quitting) { return Component<IKQStuff>::Get().CleanUpTestSet(quitting, 0, this); }
 
 static IKQExecutionState* StateOf(OrNull<Gexon*> unit) { return Component<IGexon>::Get().GetExecutionInterface(unit); }
 
@@ -244,9 +244,9 @@ MgErr JQContext::DoRunCommand(OrNull<Gexon*> unit, Bool32 retrySuspended, Bool32
     return HasBehavior(m_execBehavior) ? m_execBehavior->DoRunCommand(StateOf(unit), retrySuspended, flushAutoSaves) : kWrongStateErr;
 }
 
-MgErr JQContext::DoResetCommand(OrNull<Gexon*> unit, uint8_t flag)
+MgErr JQContext::DoResetCommand(OrNull<Gexon*> unit, uint8_t unused)
 {
-    return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), flag) : kNoExecBehaviorErr;
+    return HasBehavior(m_execBehavior) ? m_execBehavior->DoResetCommand(StateOf(unit), unused) : kNoExecBehaviorErr;
 }
 
 MgErr JQContext::DoPauseCommand(OrNull<Gexon*> unit)
@@ -279,7 +279,7 @@ static Gexon* FirstThatCanReset(const JQContext* context)
     return *unit;
 }
 
-MgErr JQContext::SetTargetExecBehavior(OrNull<TargetExecBehavior*> behavior, int32_t initArg)
+MgErr JQContext::SetTargetExecBehavior(OrNull<TargetExecBehavior*> behavior, int32_t unused)
 {
     if (behavior == m_execBehavior)
         return kNoErr;
@@ -296,7 +296,7 @@ MgErr JQContext::SetTargetExecBehavior(OrNull<TargetExecBehavior*> behavior, int
     m_execBehavior = behavior;
     if (!m_execBehavior)
         return result;
-    result = m_execBehavior->Initialize(this, 0, initArg);
+    result = m_execBehavior->Initialize(this, 0, unused);
     if (result && result != kInProgressErr)
         throw JQExcept(result, "THROW JQContext::SetTargetExecBehavior() :: Error initializing Exec Sub System of the target", _fileName_, __LINE__);
     return result;

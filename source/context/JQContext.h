@@ -64,12 +64,12 @@ class JQContext {
 public:
     // Only CompNode::OpenJQContextObj makes contexts. kNoContextNameErr: no name or no binding; kMemErr: no application object.
     JQContext(CompNode* node, OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
-              uint32_t stateFlags, ConfigManager* cfgManager);
+              uint32_t stateFlags, OrNull<ConfigManager*> cfgManager);
     ~JQContext();
     JQContext(const JQContext&) = delete;
     JQContext& operator=(const JQContext&) = delete;
 
-    void Init(int32_t execSelector, int32_t initArg);  // throws JQExcept
+    void Init(int32_t execSelector, int32_t unused);  // throws JQExcept
 
     // True from the end of its construction until its destruction. Any pointer may be asked about.
     static bool IsValidContext(const void* context);
@@ -113,7 +113,7 @@ public:
     JQTarget* GetJQTarget() const;
     const DirChain* TargetLibChain() const;              // null: the engine's own folders
     JQContextBinding* GetBinding() const { return m_binding; }
-    MgErr GoOnline(int32_t first, int32_t second);
+    MgErr GoOnline(int32_t unused, int32_t unused2);
     bool IsOnline() const;
 
     // -- Settings. kConfigNotSetErr without a configuration manager.
@@ -124,7 +124,7 @@ public:
     [[nodiscard]] MgErr GetPrefFilePath(OrNull<Path*> path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.
-    void ReadAccess(int32_t token, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const;
+    void ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
     void SetServiceName(OrNull<LStrHandle> name);        // takes it over; empty: the default name again
     MgErr SetDefaultServiceName(OrNull<ConstPStr> contextName);  // kArgErr: no name
@@ -135,7 +135,7 @@ public:
     ServiceRegistration& Registration() { return m_registration; }
 
     // -- The file of the built application whose units it runs. The refnum stays the caller's.
-    MgErr SetBoundFile(OrNull<ConstPath>, int32_t resourceFile, uint32_t magicFlags);  // kArgErr: only one of both; then none
+    MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFile, uint32_t magicFlags);  // kArgErr: only one of both; then none
     MgErr CopyBoundFile(const JQContext& other);
     [[nodiscard]] MgErr GetBoundFilePath(OrNull<Path*> path) const;  // without one, *path is destroyed
     int32_t GetBoundFile() const { return m_boundFile; }
@@ -143,10 +143,10 @@ public:
     // -- Units. The linker keeps them chained; a context knows both ends. Main thread.
     Gexon* FirstKQ() const { return m_firstKQ; }
     Gexon* LastKQ() const { return m_lastKQ; }
-    void SetKQEnds(Gexon* first, Gexon* last) { m_firstKQ = first; m_lastKQ = last; }
+    void SetKQEnds(OrNull<Gexon*> first, OrNull<Gexon*> last) { m_firstKQ = first; m_lastKQ = last; }
     bool NoKQsLoaded() const;
     bool OnTestSet(Gexon*) const;
-    MgErr CleanUpUnits(int32_t value);
+    MgErr CleanUpUnits(Bool32 quitting);
     bool MayOpenKQ() const { return true; }
     bool HasPartialLoadWord() const { return m_partialLoads > 0; }  // a library is being loaded in part
     void SetPartialLoads(int32_t count) { m_partialLoads = count; }
@@ -154,13 +154,13 @@ public:
     // -- Running. Without an execution behaviour kWrongStateErr for a run, kNoExecBehaviorErr for the others.
     TargetExecBehavior* ExecBehavior() const { return m_execBehavior; }
     // Throws what the new one's Initialize fails with, except kInProgressErr, which it answers.
-    MgErr SetTargetExecBehavior(OrNull<TargetExecBehavior*>, int32_t initArg);
+    MgErr SetTargetExecBehavior(OrNull<TargetExecBehavior*>, int32_t unused);
     void* RTProtoServer() const;
     RTProtocol* GetRTProtocol() const;
     bool IsRemoteRTExecEngine() const;  // as its host says
     bool IsRemoteExecution() const;  // true without a behaviour
     MgErr DoRunCommand(OrNull<Gexon*>, Bool32 retrySuspended, Bool32 flushAutoSaves);
-    MgErr DoResetCommand(OrNull<Gexon*>, uint8_t flag);
+    MgErr DoResetCommand(OrNull<Gexon*>, uint8_t unused);
     MgErr DoPauseCommand(OrNull<Gexon*>);
     MgErr ResetKQ(DataSpace*, Bool32 wait);
     void Reset(DataSpace*, Bool32 wait);
@@ -182,7 +182,7 @@ public:
 
 private:
     friend class CompNode;
-    friend void CntxtNotifyObservers(JQContext*, int32_t kind, OrNull<void*>, uint32_t oldName);
+    friend void CntxtNotifyObservers(JQContext*, int32_t kind, OrNull<void*> who, uint32_t oldName);
 
     void DisposeCookie();
     void Publish(CompNode*);                  // from now on others find it

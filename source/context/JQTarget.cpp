@@ -147,8 +147,8 @@ static CacheDescription CacheOf(const TargetPlatformInfo& platform, uint32_t lev
     return cache ? *cache : CacheDescription{};
 }
 
-uint32_t JQTarget::DataCacheEntrySize(uint32_t level) const { return CacheOf(Platform(), level).lineSize; }
-uint64_t JQTarget::DataCacheSize(uint32_t level) const { return CacheOf(Platform(), level).size; }
+uint32_t JQTarget::DataCacheEntrySize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).lineSize; }
+uint64_t JQTarget::DataCacheSize(uint32_t levelNumber) const { return CacheOf(Platform(), levelNumber).size; }
 
 MgErr JQTarget::CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out)
 {

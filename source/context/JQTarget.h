@@ -21,7 +21,7 @@ class ITargetTagService {
 public:
     virtual ~ITargetTagService() = default;
     virtual MgErr UnInit() = 0;
-    virtual void RemoveContext(uint32_t importedHandle) = 0;
+    virtual void RemoveContext(uint32_t appRef) = 0;
 };
 using NewTagServiceProc = std::unique_ptr<ITargetTagService> (*)();
 inline constinit NewTagServiceProc gNewTargetTagService = nullptr;  // handed over at the start
@@ -41,7 +41,7 @@ public:
     // -- Contexts
     virtual MgErr Register(JQContext*) { return kNoErr; }
     virtual MgErr UnRegister(OrNull<JQContext*>);
-    virtual TargetExecBehavior* IExecSubSystem(JQContext*, int32_t selector, JQContextBinding*) = 0;  // null: units can't run
+    virtual TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) = 0;  // null: units can't run
     virtual MgErr GoOnline(JQContext*, int32_t unused, int32_t unused2) { return kNoErr; }
     virtual bool CanTargetAppBeCalledFromProxyKQ(JQContext*) = 0;
     JQContext* ScratchCntxt() const;
@@ -50,10 +50,10 @@ public:
     // -- Names
     LStrHandle ClassName() const { return m_className; }  // null: none
     ConstPStr ShortClassName() const { return m_shortClassName; }
-    MgErr SetShortClassName(OrNull<ConstPStr>);           // kNoShortNameErr, and the old one stays
+    MgErr SetShortClassName(OrNull<ConstPStr> name);      // kNoShortNameErr, and the old one stays
     ConstPStr InstanceName() const { return m_instanceName; }
     ConstPStr URL() const { return m_instanceName; }
-    MgErr SetURL(OrNull<ConstPStr>);                      // an empty one changes nothing
+    MgErr SetURL(OrNull<ConstPStr> url);                  // an empty one changes nothing
     [[nodiscard]] MgErr Description(OrNull<LStrHandle*> out) const;
     virtual int32_t GetID() const = 0;
     bool IsCompatible(const JQTarget&) const;             // of the same class
@@ -70,7 +70,7 @@ public:
     ConstPath GetTargetDir() const { return m_dirChain ? m_dirChain->GetPath() : nullptr; }
     const JQTargetDirChain* TargetDirChain() const { return m_dirChain.get(); }
     const DirChain* TargetLibChain() const { return m_libChain; }
-    MgErr LocateFile(Path, int32_t type, int32_t unused) const { return kNotSupportedErr; }
+    MgErr LocateFile(Path, int32_t unused2, int32_t unused) const { return kNotSupportedErr; }
 
     // -- Platform
     const TargetPlatformInfo& Platform() const { return *m_platform; }
@@ -85,8 +85,8 @@ public:
     uint32_t NumCPUPackages() const { return Platform().CPU_Info().NumCPUPackages(); }
     uint32_t NumCoresPerPackage() const;
     uint32_t NumLogProcsPerCore() const;
-    uint32_t DataCacheEntrySize(uint32_t level) const;    // 0: there is no such level
-    uint64_t DataCacheSize(uint32_t level) const;
+    uint32_t DataCacheEntrySize(uint32_t levelNumber) const;  // 0: there is no such level
+    uint64_t DataCacheSize(uint32_t levelNumber) const;
 
     // -- Services. kNoSuchCommandErr.
     [[nodiscard]] virtual MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out);
@@ -129,7 +129,7 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the pr
 class RTLocalTarget : public JQTarget {
 public:
     RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, ConfigManager*, OrNull<const JQGuidType*> guid = nullptr);
-    TargetExecBehavior* IExecSubSystem(JQContext*, int32_t selector, JQContextBinding*) override;
+    TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext*) override { return true; }
     int32_t GetID() const override { return 0; }
     MgErr CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<JqVariant**> out) override;

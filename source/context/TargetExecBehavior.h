@@ -18,7 +18,7 @@ public:
     TargetExecBehavior(const TargetExecBehavior&) = delete;
     TargetExecBehavior& operator=(const TargetExecBehavior&) = delete;
 
-    virtual MgErr Initialize(JQContext*, int32_t unused, int32_t argument) = 0;  // kInProgressErr also lets the context live
+    virtual MgErr Initialize(JQContext*, int32_t unused, int32_t unused2) = 0;  // kInProgressErr also lets the context live
     virtual MgErr Uninitialize() = 0;
 
     virtual MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) = 0;
@@ -46,7 +46,7 @@ public:
     virtual bool IsRemoteExecution() { return false; }
     virtual bool SupportsWiglets() = 0;
     virtual bool IsOnLine() { return false; }
-    virtual int32_t GetStateButton(int32_t heap, int32_t slot) = 0;
+    virtual int32_t GetStateButton(int32_t unused, int32_t unused2) = 0;
 
 protected:
     friend RefCounted;

@@ -106,7 +106,7 @@ template <class T> DebugStream& DbgFmtType<T>::ToDebugStream(DebugStream& stream
 template class DbgFmtType<int>;
 template class DbgFmtType<unsigned int>;
 
-void SetDbgOutputHandler(DbgOutputHandler handler) { gHandler = handler; }
+void SetDbgOutputHandler(OrNull<DbgOutputHandler> handler) { gHandler = handler; }
 
 void DbgOutput(const char* file, int32_t line, const char* rcsid, _DebugOutputLevel severity, const char* text)
 {

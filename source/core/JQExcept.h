@@ -53,10 +53,10 @@ inline void OrThrow(MgErr err, std::source_location where = std::source_location
     if (err)
         throw JQExcept(err, nullptr, where.file_name(), int32_t(where.line()));
 }
-template <class T> T* OrThrow(T* made)
+template <class T> T* OrThrow(OrNull<T*> made)
 {
     return made ? made : throw std::bad_alloc();
 }
 
 // The code of a failed call of the operating system: a negative result means the calling task's last error.
-MgErr ErrnoToMgErr(int32_t result);
+MgErr ErrnoToMgErr(int32_t resultOrErrno);

@@ -1,14 +1,14 @@
 // Records that compiled code, files and every folder of the engine share.
 #pragma once
 #include "core/MgErr.h"
+#include "platform/OrNull.h"
 #include <cstddef>
+
+// What a void* to a text is: 48 an LStrHandle, 52 a const char*, 53 a ConstPStr.
+using TextPointerKind = int32_t;
 
 // A truth value as compiled code, outside libraries and shared interfaces have it: any but 0 is true.
 using Bool32 = int32_t;
-
-// The type of a parameter that may be null. Any other pointer or handle never is.
-template <class Pointer>
-using OrNull = Pointer;
 
 // A handle is the address of a master pointer, which holds the address of the data: the data
 // may move whenever the handle is resized, the handle stays.

@@ -80,7 +80,7 @@ void DebugMethod::DbgPrint(DebugStream& text) const
         PrintPattern(text, m_kind.text, m_node ? Words{m_node->qeIndex} : m_words);
 }
 
-void DebugMethod::Serialize(BinDataWriter& writer, OrNull<RemoteObj*>, const RChannel*) const
+void DebugMethod::Serialize(BinDataWriter& writer, OrNull<RemoteObj*>, OrNull<const RChannel*>) const
 {
     WriteHeader(writer, Flags());
     if (m_node)

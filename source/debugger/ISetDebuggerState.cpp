@@ -3,7 +3,7 @@
 
 using namespace fq::jq::remoteobject;
 
-ISetDebuggerState::ISetDebuggerState(uint32_t rDomain, bool isServer)
+ISetDebuggerState::ISetDebuggerState(RDomain rDomain, bool isServer)
     : RemoteObj(rDomain, isServer), m_builder(this, nullptr, ServerRef(), rDomain)
 {
     if (RemoteObj::AddRChannel(&m_toItself))

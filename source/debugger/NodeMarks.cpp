@@ -8,12 +8,12 @@
 constexpr NodeDebugFlags kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
 constexpr NodeDebugFlags kAllMarks = kPeoplesMarks | kNodeTempBreak | kNodePause | kNodePauseLater;
 
-MgErr DebuggerState::KQInitProcStage(int32_t nodes)
+MgErr DebuggerState::KQInitProcStage(int32_t nodeCount)
 {
     const std::lock_guard lock(m_lock);
     m_caller = {};
     m_marks.clear();
-    return CodeOf([&] { m_marks.resize(nodes); });
+    return CodeOf([&] { m_marks.resize(nodeCount); });
 }
 
 DebuggerState::Marks DebuggerState::CopyMarks() const

@@ -7,6 +7,11 @@
 #include "core/MgErr.h"
 #include "core/Types.h"
 
+// Any bit of 0x70000 records all events, any of 0x380000 switches between tasks.
+using SubsystemFlags = uint32_t;
+// The same in other bits: those of 0xF8003FFD, and 2.
+using RealtimeFlags = uint32_t;
+
 void InitEventLoggingMgr(bool unitTracing);
 void EventLoggingUninit();
 
@@ -26,7 +31,7 @@ enum EventLoggingEvent : uint32_t {
 extern "C" {  // external code calls these by name
 
 // Both words select what is recorded. What Get reports follows from that, so more flags may be set in it.
-void EventLoggingSetFlags(uint32_t subsystemFlags, uint32_t realtimeFlags);
+void EventLoggingSetFlags(SubsystemFlags subsystemFlags, RealtimeFlags realtimeFlags);
 void EventLoggingGetFlags(OrNull<uint32_t*> subsystemFlags, OrNull<uint32_t*> realtimeFlags);  // each may be null
 void EventLoggingClearLog();
 

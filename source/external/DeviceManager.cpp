@@ -235,14 +235,14 @@ static int32_t CallFor(DevRef device, OrNull<DevParamBlock*> block, DevRequest r
     return caller ? Call(*caller, block, request, async != 0, completion) : block->result = kDeviceNotOpenErr;
 }
 
-int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t completion)
+int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t occurrence)
 {
-    return CallFor(device, block, write ? kDevWrite : kDevRead, async, completion);
+    return CallFor(device, block, write ? kDevWrite : kDevRead, async, occurrence);
 }
 
-int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t completion)
+int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t occurrence)
 {
-    return CallFor(device, block, control ? kDevControl : kDevStatus, async, completion);
+    return CallFor(device, block, control ? kDevControl : kDevStatus, async, occurrence);
 }
 
 static void FailPending(DevRef_t& device)
@@ -430,11 +430,11 @@ static MgErr Open(ConstPStr name, int16_t unit, DevRef* opened)
     return err == kDevicePending ? int32_t(kDriverErr) : err;
 }
 
-DevRef DevOpen(OrNull<ConstPStr> name, int32_t unit, OrNull<MgErr*> err)
+DevRef DevOpen(OrNull<ConstPStr> name, int32_t unitNumber, OrNull<MgErr*> err)
 {
     const DeviceCall call;
     DevRef device = nullptr;
-    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(unit), &device); }) : kDriverErr;
+    MgErr result = name ? CodeOf([&] { return Open(name, int16_t(unitNumber), &device); }) : kDriverErr;
     if (err)
         *err = result;
     return device;

@@ -33,7 +33,7 @@ extern "C" {  // compiled code calls these by name
 
 // Everybody who opens the same name, in either case of letters, and unit gets the same device, and one DevClose closes
 // it for all. Null with kMemErr, or kDriverErr when the driver is missing or refuses; err may be null.
-DevRef DevOpen(OrNull<ConstPStr> name, int32_t unit, OrNull<MgErr*> err);
+DevRef DevOpen(OrNull<ConstPStr> name, int32_t unitNumber, OrNull<MgErr*> err);
 // Aborts what is pending and waits until nobody is inside. kDeviceNotOpenErr. kDriverErr: the driver's close failed; the
 // device is closed all the same.
 MgErr DevClose(DevRef device);
@@ -43,9 +43,9 @@ MgErr DevClose(DevRef device);
 // second for a program that is being stopped, does nothing more until the device is closed and opened again (kDriverErr).
 // kNoRequestBlockErr: no block. kDeviceNotOpenErr. With async, and the setting "useAsyncDeviceCalls" on, it may be kDevBusy: the completion
 // occurrence is set when the request has finished.
-int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t completion);
-int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t completion);
-MgErr DevAbort(DevRef device, OrNull<DevParamBlock*> block, int32_t flag);  // kDeviceNotOpenErr, kNoRequestBlockErr
+int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t occurrence);
+int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t occurrence);
+MgErr DevAbort(DevRef device, OrNull<DevParamBlock*> block, int32_t unused);  // kDeviceNotOpenErr, kNoRequestBlockErr
 
 // For drivers, which get their device when it is opened: some request may be finished, so work on.
 void ProdDriver(DevRef device);

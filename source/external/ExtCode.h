@@ -18,7 +18,7 @@ void SetMayUnloadProc(MayUnloadProc proc);
 // or without. kNotFoundErr: it cannot be loaded. *library is null after a failure. errorText, which may be null,
 // receives a text for the user: on this target there is never one, and nobody is asked.
 [[nodiscard]] MgErr LoadExternalLib(OrNull<const char*> name, OrNull<ExtLib_t**> library, OrNull<LStrHandle*> errorText = nullptr,
-    bool mayAsk = false);
+                                    bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLib(OrNull<ConstPath> path, OrNull<ExtLib_t**> library, OrNull<LStrHandle*> errorText = nullptr, bool mayAsk = false);
 [[nodiscard]] MgErr LoadExternalLibFromResDir(OrNull<const char*> fileName, OrNull<ExtLib_t**> library);  // a bare name; kArgErr
 void UnloadExternalLib(OrNull<ExtLib_t*> library);  // null and the engine are ignored
@@ -35,4 +35,4 @@ void* FindExternalFunc(const char* name, ExtLib_t* library);
 
 // These stand around each call into an outside library. This target keeps nothing for it.
 inline int32_t TlsSetRTEHandle() { return 0; }
-inline void TlsResetRTEHandle(int32_t token) {}
+inline void TlsResetRTEHandle(int32_t unused) {}

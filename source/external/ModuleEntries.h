@@ -43,7 +43,7 @@ public:
 
     // One row for each member.
     constexpr ModuleEntries(const char* name, const ModuleEntry (&rows)[kCount], OrNull<Start> start = nullptr,
-        ModuleOpener open = OpenModuleOfResDir)
+                            ModuleOpener open = OpenModuleOfResDir)
         : m_name(name), m_rows(rows), m_start(start), m_open(open)
     {
         for (size_t i = 0; i < kCount; i++)

@@ -228,7 +228,7 @@ uint32_t PairOf(uint64_t radicand, int32_t place, int32_t shift)
 
 // Digit by digit, with one bit more than asked for: it tells how to round.
 void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowExp, int32_t radicandHighExp, uint32_t* overflow,
-               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchBytes)
+               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize)
 {
     const Outputs out{overflow, high, low, dropped};
     const int32_t evenBits = radicandHighExp + 1 + ((radicandHighExp + 1) & 1);
@@ -236,7 +236,7 @@ void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowE
     if (count <= 0)
         return out.Store(0, 0, 0);
     const uint32_t bits = uint32_t(count) + 2, words = VarBitVector::WordsFor(bits);
-    if (scratchBytes / 16 < words) {
+    if (scratchSize / 16 < words) {
         DBG_REPORT(kDWarnInternal, "No enough memory in the KQ data space for sqrt");
         return;
     }

@@ -40,6 +40,6 @@ void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, OrNull
 // The radicand has no sign, and the weights of its first and last bits. The scratch memory, of the calling unit, takes
 // four numbers of as many bits as the root has and two more; when it is too small, nothing is stored.
 void RTFXPSqrt(uint32_t radicandHigh, uint32_t radicandLow, int32_t radicandLowExp, int32_t radicandHighExp, uint32_t* overflow,
-               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchBytes);
+               uint32_t* high, uint32_t* low, int32_t resultExp, uint32_t* dropped, uint32_t* scratch, uint32_t scratchSize);
 
 }  // extern "C"

@@ -20,14 +20,14 @@ public:
     void RJQCloseInstrument(OrNull<LinkObj*> object) override;
     void RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) override;
     void EJQUpdateFPObserverExistence(Gexon* unit) override;
-    void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chart) override;
-    void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart) override;
-    void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chart, Bool32 init) override;
-    void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t first, int32_t count) override;
-    bool SendExecOpenFP(DataSpace* dataSpace, uint32_t flags, OrNull<QElement*> clump) override;
+    void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
+    void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
+    void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init) override;
+    void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count) override;
+    bool SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump) override;
     bool SendExecCloseFP(DataSpace* dataSpace, OrNull<QElement*> clump) override;
     void ResumeStoppedClumps() override;
-    int32_t RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int32_t element) override;
+    int32_t RJQUQSynchronize(OrNull<DataSpace*> dataSpace, int32_t clumpIndex) override;
 };
 
 IRTProtocol* GetRTProtocolInterface();

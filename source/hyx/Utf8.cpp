@@ -18,15 +18,15 @@ size_t EncodedSize(uint32_t value)
 
 }  // namespace
 
-size_t EncodeUtf8(uint32_t value, OrNull<char*> bytes)
+size_t EncodeUtf8(uint32_t codePoint, OrNull<char*> bytes)
 {
     static constexpr uint8_t kLengthMarks[] = {0, 0, 0xC0, 0xE0, 0xF0, 0xF8, 0xFC};
-    size_t size = EncodedSize(value);
+    size_t size = EncodedSize(codePoint);
     if (!bytes)
         return size;
-    for (size_t i = size - 1; i > 0; --i, value >>= 6)
-        bytes[i] = char(0x80 | (value & 0x3F));
-    bytes[0] = char(kLengthMarks[size] | value);
+    for (size_t i = size - 1; i > 0; --i, codePoint >>= 6)
+        bytes[i] = char(0x80 | (codePoint & 0x3F));
+    bytes[0] = char(kLengthMarks[size] | codePoint);
     return size;
 }
 
@@ -67,7 +67,7 @@ size_t Utf8Length(const char* text, size_t size)
     return length;
 }
 
-std::unique_ptr<char[]> ConvertWideToUtf8(OrNull<const char16_t*> first, const char16_t* last)
+std::unique_ptr<char[]> ConvertWideToUtf8(OrNull<const char16_t*> first, OrNull<const char16_t*> last)
 {
     if (!first)
         last = first;

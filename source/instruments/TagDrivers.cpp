@@ -96,42 +96,41 @@ template <class... Args> MgErr Ask(OrNull<ConstPStr> tagClass, EntryPoint entryP
 
 class TagDriverNameProvider : public NameProvider {
 public:
-    MgErr GetIOControlNames(uint32_t appRef, const uint8_t* tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                            const JqVariant* filter, int32_t flags, void* context) override
+    MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                            const JqVariant* filter, TagNameFlags flags, void* context) override
     {
         return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, context);
     }
-    MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* tagClass, LStr** name, _LStrArray*** attributes, const JqVariant* filter,
+    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes, const JqVariant* filter,
                                  void* context) override
     {
         return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, context);
     }
-    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, LStr** text,
-                                       int32_t flags, JqVariantArray*** items) override
+    MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
+                                       TagDriverFlags flags, JqVariantArray*** items) override
     {
         return Ask(tagClass, kMenuItems, kEndOfFileErr, appRef, kind, tagClass, tag, text, flags, items);
     }
-    MgErr HandleIOControlMenuItem(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, LStr** item,
-                                  int32_t flags, int32_t moreFlags) override
+    MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
+                                  TagDriverFlags flags, TagDriverFlags moreFlags) override
     {
         return Ask(tagClass, kHandleMenuItem, kNoErr, appRef, kind, tagClass, tag, item, flags, moreFlags);
     }
-    MgErr GetInfo(uint32_t appRef, OrNull<void*>, uint32_t kind, const uint8_t* tagClass, OrNull<const JqVariant*> tag, int32_t flags,
-        OrNull<const JqVariant*> in,
-                  OrNull<JqVariant*> out) override
+    MgErr GetInfo(uint32_t appRef, OrNull<void*> object, TagObjectKind kind, ConstPStr tagClass, OrNull<const JqVariant*> tag, TagDriverFlags flags,
+                  OrNull<const JqVariant*> in, OrNull<JqVariant*> out) override
     {
         return Ask(tagClass, kInfo, kNotFoundErr, appRef, kind, tagClass, tag, flags, in, out);
     }
-    MgErr DoAction(uint32_t appRef, void*, uint32_t kind, const uint8_t* tagClass, const JqVariant* tag, int32_t flags, const JqVariant* in,
-                   JqVariant* out) override
+    MgErr DoAction(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, TagDriverFlags flags,
+                   const JqVariant* in, JqVariant* out) override
     {
         return Ask(tagClass, kAction, kNoActionErr, appRef, kind, tagClass, tag, flags, in, out);
     }
-    void ReleasingIOControlNameList(uint32_t appRef, const uint8_t* tagClass, void* context) override
+    void ReleasingIOControlNameList(uint32_t appRef, ConstPStr tagClass, void* context) override
     {
         (void)Ask(tagClass, kReleasingNameList, kNoErr, appRef, tagClass, context);
     }
-    void ReleasingAppRef(uint32_t appRef, const uint8_t* tagClass, OrNull<void*> context) override
+    void ReleasingAppRef(uint32_t appRef, ConstPStr tagClass, OrNull<void*> context) override
     {
         (void)Ask(tagClass, kReleasingAppRef, kNoErr, appRef, tagClass, context);
     }

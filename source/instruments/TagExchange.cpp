@@ -47,13 +47,13 @@ private:
 
 // -- Requests
 
-uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t length, CompatibilityTagInfo* info)
+uint32_t UnflattenCompatibilityTagInfo(const void* data, uint32_t size, CompatibilityTagInfo* info)
 {
     const auto* bytes = static_cast<const char*>(data);
-    if (!bytes || length < kInfoSize)
+    if (!bytes || size < kInfoSize)
         return 0;
     const uint32_t count = ReadBE32(bytes + 24);
-    if (count > (length - kInfoSize) / kSlotSize)
+    if (count > (size - kInfoSize) / kSlotSize)
         return 0;
     auto textAt = [&](uint32_t offset) {
         const int32_t place = int32_t(ReadBE32(bytes + offset));

@@ -11,6 +11,7 @@
 #include "core/JQGuid.h"
 #include "instruments/TagRequests.h"
 #include "text/strings/LString.h"
+#include "types/kinds/refnums/TDTag.h"
 #include <memory>
 #include <span>
 
@@ -65,7 +66,7 @@ public:
     const TagRec* Filter_GetMatchingRec(OrNull<LStrHandle> name);
 
     // What stands in a menu: the number of an icon, 0 for none, and items before and behind the names, -1 for a separator.
-    virtual int32_t GetGlyph(const TagRec&, int32_t tagType) const { return 0; }
+    virtual int32_t GetGlyph(const TagRec&, TagTypeNumber tagType) const { return 0; }
     int32_t SpecialItemBeginSize() const { return int32_t(BeginItems().size()); }
     int32_t SpecialItemEndSize() const { return int32_t(EndItems().size()); }
     int32_t GetSpecialBeginItem(int32_t index) const;

@@ -157,7 +157,7 @@ JQLibrary::ItemPosition JQLibrary::GetScopeOfAccessControlledItem(const LinkObj&
 }
 
 LinkObj::ContainingLibraryResult JQLibrary::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-    OrNull<const LinkIdentity**> identity)
+                                                                   OrNull<const LinkIdentity**> identity)
 {
     const bool isKnownType = type == kNearestLibrary || type == kAccessLibrary;
     const LinkRef* const container = isKnownType ? ContainerRef() : nullptr;

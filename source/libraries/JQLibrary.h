@@ -37,10 +37,10 @@ public:
     // again stays the same object. With a record only the links are read, and nothing is made.
     [[nodiscard]] virtual MgErr Load(IjqProjectDataItem* root, bool reload, LoadState* load, ReadLibLinkInfoRec* rec);
     virtual MgErr LoadAttribute(const std::string& name, const JqVariant& value, OrNull<ReadLibLinkInfoRec*> rec);
-    virtual MgErr MutateAttributes(uint32_t version, ReadLibLinkInfoRec*) { return kNoErr; }
+    virtual MgErr MutateAttributes(uint32_t version, OrNull<ReadLibLinkInfoRec*>) { return kNoErr; }
     virtual MgErr Initialize(LoadState*) { return kNoErr; }
     virtual QuadChar PersistentGUIDToLibItemType(const _GUID& guid) const;
-    virtual bool ValidateItemIdent(const LinkIdentity&, KindCode type, MgErr*) const { return true; }  // false: it is passed over
+    virtual bool ValidateItemIdent(const LinkIdentity&, KindCode type, MgErr* err) const { return true; }  // false: it is passed over
     virtual LinkIdentity AdaptItemIdentity(const LinkIdentity& identity, KindCode type) { return identity; }  // of an item in its file
     // For kinds of items that only some libraries have. Null: *err says why.
     virtual std::unique_ptr<LibraryDocItem> NewSpecialDocItem(KindCode type, const _GUID& guid, MgErr* err);
@@ -83,7 +83,7 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || DownLoadableLinkObj::InheritsFrom(type); }
     QuadChar GetType() const override { return kType; }
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-        OrNull<const LinkIdentity**> identity) override;
+                                                            OrNull<const LinkIdentity**> identity) override;
     int32_t AllLinkRefsUnflattened() override { return HasFlags(kObjIncomplete) ? 2 : 1; }
     MgErr CompleteCreationHead(OrNull<LoadState*> load) override;
     int32_t FinishPartialLoad(LoadState* load) override;

@@ -75,4 +75,7 @@ IJQLibrary* GetJQLibraryInterface()
     return &libraries;
 }
 
-bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee) { return !IsAllowed(AccessResult(GetJQLibraryInterface()->CheckKQAccessScope(caller, callee))); }
+bool KQNotInAccessScope(OrNull<Gexon*> caller, OrNull<Gexon*> callee)
+{
+    return !IsAllowed(AccessResult(GetJQLibraryInterface()->CheckKQAccessScope(caller, callee)));
+}

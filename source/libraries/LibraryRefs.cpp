@@ -129,7 +129,7 @@ MgErr LibToAbstractKQRef::PatchCore(OrNull<LinkObj*> newRefee)
     return err;
 }
 
-MgErr LibToAbstractKQRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr LibToAbstractKQRef::LoadRefeeInternal(LoadState* load)
 {
     LoadStateFlagsScope scope(load);
     if (Identity().IsInPackedLibrary())
@@ -153,7 +153,7 @@ MgErr LibToSubLibRef::PossiblyLoadRefeeIfReferComplete(LoadState* load)
     return wanted || Identity().IsInPackedLibrary() ? LoadRefee(load) : kNoErr;
 }
 
-MgErr LibToSubLibRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr LibToSubLibRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     (void)LoadLibraryForRef(&err, Identity(), load);
@@ -222,7 +222,7 @@ MgErr KQToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
     return kNoErr;
 }
 
-MgErr KQToLibRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToLibRef::LoadRefeeInternal(LoadState* load)
 {
     LinkObj* library = nullptr;
     return m_unit->GetKQ() && TakesLibraryFromItsName(m_unit->GetKQ()) ? kNoErr : LoadLibrary(load, &library);
@@ -277,7 +277,7 @@ MgErr SubLibToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
     return kNoErr;
 }
 
-MgErr SubLibToLibRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr SubLibToLibRef::LoadRefeeInternal(LoadState* load)
 {
     LinkObj* library = nullptr;
     const MgErr err = LoadLibrary(load, &library);

@@ -31,7 +31,7 @@ protected:
     LibraryLinkRef(const LinkIdentity& refee, LinkObj* library, OrNull<LibraryDocItem*> item) : LinkRef(refee, library), m_item(item) {}
     ~LibraryLinkRef() override;  // its item forgets it
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*>) override { return kNoErr; }
+    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }
 
     bool IsPackedRefer() const;  // a packed library, or one inside of it
     bool MayLoadNow() const;     // it waits, nobody has tried yet, and the library is complete
@@ -83,7 +83,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
     virtual MgErr DoPostLoadRefeeInternal() { return kNoErr; }
 };
 
@@ -104,7 +104,7 @@ public:
     MgErr PossiblyLoadRefeeIfReferComplete(LoadState* load) override;
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 class LibToFriendRef : public LibraryLinkRef {
@@ -162,7 +162,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
     KQLinkObj* const m_unit;
@@ -177,7 +177,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 // The identity of what has that file name inside the library. Throws JQExcept.

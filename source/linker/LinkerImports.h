@@ -20,8 +20,8 @@ class IProgressProc {
 public:
     // What somebody who watches wants. Looking for a file, kEndSearch and kBrowse end only that.
     enum Answer : int32_t { kGoOn = 1, kEndSearch = 3, kBrowse = 4, kCancelLoad = 5, kEndLoad = 6 };
-    virtual int32_t InstallLoadProgressProc(int32_t delay) { return 0; }
-    virtual void UninstallLoadProgressProc(int32_t handle) {}
+    virtual int32_t InstallLoadProgressProc(int32_t delayMsOrNever) { return 0; }
+    virtual void UninstallLoadProgressProc(int32_t token) {}
     virtual Answer LoadProgress(const std::string& name, ConstPath file, QuadChar fileType) { return kGoOn; }
     virtual Answer SearchProgress(ConstPath folder, QuadChar fileType) { return kGoOn; }
 };
@@ -43,19 +43,20 @@ public:
 // Clones carry the names of their original and of who calls them.
 class IJQClone {
 public:
-    // The clone for one place that calls the unit: callerClone is the number of the calling clone, else 0; the place's own
+    // The clone for one place that calls the unit: callerCloneNumber is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
-    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerClone, int32_t place, OrNull<DSLinkObj*>, bool preallocated)
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, OrNull<DSLinkObj*>,
+                              bool preallocated)
     {
         return nullptr;
     }
     // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
-    virtual void UnpatchCloneName(Gexon* original, int32_t clone, const LinkIdentity& caller, int32_t callerClone, int32_t place,
+    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node,
                                   OrNull<Gexon*> cacheClone, bool forget)
     {
     }
     virtual void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller) {}
-    virtual void RenameClones(Gexon* original, int32_t flags) {}
+    virtual void RenameClones(Gexon* original, Bool32 onlyFlagged) {}
 };
 
 // Libraries.

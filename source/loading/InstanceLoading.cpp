@@ -59,8 +59,7 @@ static LocaterResult OpenNestedOwner(LinkIdentity* identity, LoadInstrumentSourc
 
 // ownerFile is null unless the owner's file is open already; then result says how it was found.
 static LocaterResult OpenFromOwner(LinkIdentity* identity, OrNull<LoadInstrumentSource*> ownerFile, LocaterResult result,
-    LoadInstrumentSource** source,
-                                   LoadState* load)
+                                   LoadInstrumentSource** source, LoadState* load)
 {
     const std::string name = identity->SimpleName();
     LinkIdentity ownerIdentity = ComputeOwnerIdentity(*identity);

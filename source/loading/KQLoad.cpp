@@ -114,7 +114,7 @@ void AlertAboutOpening(OpeningText entry)
 }
 
 static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon** unit, OrNull<Bool32*> alreadyThere,
-    OrNull<LoadInstrumentSource**> source)
+                           OrNull<LoadInstrumentSource**> source)
 {
     const MgErr err = CoreInstLoad(identity, load, unit, source);
     if (alreadyThere && load->locaterResult == LoadState::kFoundBySearching)
@@ -133,7 +133,7 @@ static MgErr LoadForCaller(const LinkIdentity& identity, LoadState* load, Gexon*
 }
 
 static MgErr FindOrLoad(const LinkIdentity& identity, Gexon** unit, LoadStateFlags flags, OrNull<Bool32*> alreadyThere,
-    OrNull<LoadInstrumentSource**> source)
+                        OrNull<LoadInstrumentSource**> source)
 {
     constexpr uint64_t kOpenedByEditor = 0x2000000;
     CompleteWhatLackedMemory();

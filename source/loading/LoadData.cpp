@@ -88,7 +88,7 @@ static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_
 }
 
 LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, OrNull<TMTypeList*> types, Bool32* headerRepaired,
-    std::string* misfit)
+                          std::string* misfit)
 {
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;

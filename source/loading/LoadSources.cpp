@@ -46,7 +46,7 @@ public:
     }
     MgErr Exists(_ResourceType type, int32_t id, OrNull<Bool32*> exists) override { return RExists(File(), type, id, exists); }
     MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) override { return RGetPath(File(), type, id, path); }
-    bool HeapResourceExists(uint32_t type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
+    bool HeapResourceExists(QuadChar type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
     bool IsInstanceKQ(ConstPStr name, bool inArchive) override { return IsEmbeddedKQInSource(File(), name, inArchive); }
     bool HasExamplesResource(int32_t id) override { return ::HasExamplesResource(File(), id); }
 

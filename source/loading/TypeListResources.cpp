@@ -35,7 +35,7 @@ MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resID, con
 }
 
 MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resID, const JQDataOptions& options, OrNull<const TMTypeList*> libraryTypes,
-    TMTypeList* types)
+                               TMTypeList* types)
 {
     if ((libraryTypes && libraryTypes->GetNumTypes()) || types->GetNumTypes())
         return kNoErr;

@@ -137,8 +137,8 @@ template <class Entry> static MgErr Build(UHandle* list, OrNull<CPStrHandle> pat
     return err;
 }
 
-MgErr BuildAccessList(UHandle* list, CPStrHandle patterns) { return Build<HostAccessEntry>(list, patterns); }
-MgErr BuildKQAccessList(UHandle* list, CPStrHandle patterns) { return Build<UnitAccessEntry>(list, patterns); }
+MgErr BuildAccessList(UHandle* list, OrNull<CPStrHandle> patterns) { return Build<HostAccessEntry>(list, patterns); }
+MgErr BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> patterns) { return Build<UnitAccessEntry>(list, patterns); }
 
 template <class Entry> static std::vector<std::string> Unusable(UHandle list)
 {
@@ -149,8 +149,8 @@ template <class Entry> static std::vector<std::string> Unusable(UHandle list)
     return patterns;
 }
 
-std::vector<std::string> UnusableHostPatterns(UHandle list) { return Unusable<HostAccessEntry>(list); }
-std::vector<std::string> UnusableUnitPatterns(UHandle list) { return Unusable<UnitAccessEntry>(list); }
+std::vector<std::string> UnusableHostPatterns(OrNull<UHandle> list) { return Unusable<HostAccessEntry>(list); }
+std::vector<std::string> UnusableUnitPatterns(OrNull<UHandle> list) { return Unusable<UnitAccessEntry>(list); }
 
 // -- Hosts
 
@@ -247,7 +247,7 @@ static std::optional<const HostAccessEntry*> FindWithoutNames(UHandle list, uint
     return isSettled ? std::optional(entry) : std::nullopt;
 }
 
-const HostAccessEntry* FindAccessEntry(UHandle list, uint32_t ip, bool strict)
+const HostAccessEntry* FindAccessEntry(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     if (const auto known = FindWithoutNames(list, ip, strict))
         return *known;
@@ -279,13 +279,13 @@ bool TcpAccessCheck(OrNull<UHandle> list, uint32_t ip, bool strict)
     return other && Allows(FindAccessEntry(list, *other, strict));
 }
 
-bool TcpAccessHasCRight(UHandle list, uint32_t ip, bool strict)
+bool TcpAccessHasCRight(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     const HostAccessEntry* const entry = FindAccessEntry(list, ip, strict);
     return entry && entry->kind & kAccessControls;
 }
 
-bool NeedsNames(UHandle list, uint32_t ip, bool strict)
+bool NeedsNames(OrNull<UHandle> list, uint32_t ip, bool strict)
 {
     const auto known = FindWithoutNames(list, ip, strict);
     const auto other = known && !Allows(*known) ? OtherOwnAddress(ip) : std::nullopt;
@@ -417,7 +417,7 @@ private:
 
 }  // namespace
 
-const UnitAccessEntry* FindKQAccessEntry(UHandle list, std::string_view name, ConstPath file)
+const UnitAccessEntry* FindKQAccessEntry(OrNull<UHandle> list, std::string_view name, OrNull<ConstPath> file)
 try {
     ServedUnit unit(name, file);
     const auto entries = EntriesOf<UnitAccessEntry>(list);

@@ -160,8 +160,8 @@ void MachineAliasNameProvider::ReleaseRef()
         delete this;
 }
 
-MgErr MachineAliasNameProvider::GetIOControlNames(uint32_t, const uint8_t*, _LStrArray*** names, OrNull<JqVariantArray***>,
-                                                  const JqVariant*, int32_t, void*)
+MgErr MachineAliasNameProvider::GetIOControlNames(uint32_t, ConstPStr, _LStrArray*** names, OrNull<JqVariantArray***>,
+                                                  const JqVariant*, TagNameFlags, void* context)
 {
     return Component<IAppServerExec>::IsProvided() && !m_aliases->GetNames(names) ? kNoErr : kNotFoundErr;
 }
@@ -182,8 +182,8 @@ static bool IsNameOfThisMachine(LStrHandle name)
     return thisMachine.Length() > 0 && LHStrCaseCmp(thisMachine.GetLStr(), name) == 0;
 }
 
-MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, const uint8_t*, LStr** name, _LStrArray*** attributes,
-                                                       const JqVariant*, void*)
+MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, LStr** name, _LStrArray*** attributes,
+                                                       const JqVariant*, void* context)
 {
     return CodeOf([&]() -> MgErr {
         AutoDSHandle<LStrHandle> address;

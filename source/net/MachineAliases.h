@@ -55,11 +55,11 @@ public:
     ~MachineAliasNameProvider() override;
 
     // kNotFoundErr: no application server, or the names can't be listed.
-    MgErr GetIOControlNames(uint32_t appRef, const uint8_t* className, _LStrArray*** names, OrNull<JqVariantArray***>,
-                            const JqVariant*, int32_t flags, void*) override;
+    MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***>,
+                            const JqVariant*, TagNameFlags flags, void* context) override;
     // kArgErr: no alias. The name of this machine itself stands for "localhost".
-    MgErr GetIOControlAttributes(uint32_t appRef, const uint8_t* className, LStr** name, _LStrArray*** attributes,
-                                 const JqVariant*, void*) override;
+    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name, _LStrArray*** attributes,
+                                 const JqVariant*, void* context) override;
     void AddRef() override { m_references.Add(); }
     void ReleaseRef() override;
 

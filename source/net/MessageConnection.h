@@ -84,7 +84,7 @@ private:
     bool IsHeldBack();
     void ReadDone(MgErr err);
     void TakeHeader();
-    bool MakeRoom(uint32_t part);
+    bool MakeRoom(uint32_t partSize);
     void ReadBody();
     void SkipBody();
     void HandleWhole();

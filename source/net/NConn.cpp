@@ -155,7 +155,7 @@ NConnInfo* FindConn(uint32_t cookie)
     return gNCJar.IsValid() && !gNCJar.GetCookieInfo(cookie, &conn) ? conn : nullptr;
 }
 
-bool NCIsValidConnection(uint32_t number) { return gNCJar.IsACookie(number); }
+bool NCIsValidConnection(uint32_t conn) { return gNCJar.IsACookie(conn); }
 
 NConnInfo* NewConn(NCKind kind, bool monitorThread)
 {
@@ -250,7 +250,7 @@ MgErr NCClose(uint32_t cookie)
     return err;
 }
 
-MgErr NCSetConnCleanUpCallBack(uint32_t cookie, OrNull<NCCleanUpProc> proc, uint32_t arg)
+MgErr NCSetConnCleanUpCallBack(uint32_t cookie, OrNull<NCCleanUpProc> proc, uint32_t refcon)
 {
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(cookie);
@@ -265,7 +265,7 @@ MgErr NCSetConnCleanUpCallBack(uint32_t cookie, OrNull<NCCleanUpProc> proc, uint
         return kFailureErr;
     }
     conn->cleanUpProc = proc;
-    conn->cleanUpArg = arg;
+    conn->cleanUpArg = refcon;
     return kNoErr;
 }
 

@@ -64,8 +64,7 @@ MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeo
                                    NCAddr* peer, OrNull<const uint8_t*> stopMark = nullptr);
 // Without a remote address, a datagram endpoint on the local one. *conn is valid at once; a connect that fails closes it.
 [[nodiscard]] MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<NCCallback> callback, uint32_t refcon,
-    int32_t timeoutMs,
-                                 uint32_t* conn, uint32_t reserved, OrNull<uint16_t*> port, bool monitorThread);
+                                 int32_t timeoutMs, uint32_t* conn, uint32_t reserved, OrNull<uint16_t*> port, bool monitorThread);
 // For an open connection that somebody else made.
 [[nodiscard]] MgErr NCAdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* conn);
 MgErr NCClose(uint32_t conn);
@@ -75,7 +74,7 @@ MgErr NCEndStoppedWaits(uint32_t conn);
 // Datagrams. A group to join makes an endpoint that receives, a time to live one that sends; without either it sends. The
 // error codes say what such an endpoint refuses.
 [[nodiscard]] MgErr NCMulticastConnect(OrNull<const NCAddr*> local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl,
-    OrNull<uint32_t*> conn, bool monitorThread);
+                                       OrNull<uint32_t*> conn, bool monitorThread);
 MgErr NCWriteTo(uint32_t conn, const void* buf, int32_t count, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, const NCAddr* to);
 MgErr NCReadFrom(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon, NCAddr* from,
                  OrNull<const uint8_t*> stopMark = nullptr);
@@ -96,13 +95,13 @@ uint32_t NCTakeRest(uint32_t conn);  // how much of it has gone
 
 using NCCleanUpProc = void (*)(uint32_t arg);
 // Called by NCClose before the connection ends. There is room for one: kFailureErr.
-[[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, OrNull<NCCleanUpProc> proc, uint32_t arg);
+[[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, OrNull<NCCleanUpProc> proc, uint32_t refcon);
 // kNCPeerTimeout: the milliseconds after which a peer who gives no signs of life any more, or takes nothing, is gone.
 // kNCMostUnsent: how many bytes at most the system takes before the line does.
 enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout, kNCMostUnsent, kNCOptions };
 [[nodiscard]] MgErr NCSetOption(uint32_t conn, NCOption option, const int32_t* value);
 MgErr NCGetRawNetObject(uint32_t conn, int32_t* fd);
-bool NCIsValidConnection(uint32_t number);
+bool NCIsValidConnection(uint32_t conn);
 
 // The rest of the layer asks these. The first call sets it up.
 [[nodiscard]] MgErr NCInit();

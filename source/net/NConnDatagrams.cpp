@@ -31,7 +31,7 @@ static MgErr OpenMulticast(NConnInfo& conn, const NCAddr& local, OrNull<const ui
 }
 
 MgErr NCMulticastConnect(OrNull<const NCAddr*> local, OrNull<const uint32_t*> group, OrNull<const uint16_t*> ttl, OrNull<uint32_t*> cookie,
-    bool monitorThread)
+                         bool monitorThread)
 {
     if (!cookie || !local) {
         DBG_REPORT(kDWarnInternal, "NCMulticastConnect: nc and srcAddr must both be non-null");

@@ -105,9 +105,8 @@ static MgErr Connect(NConnInfo& conn, OrNull<const NCAddr*> local, const NCAddr&
     return WaitFor(conn, conn.write, std::move(operation));
 }
 
-MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<NCCallback> callback, uint32_t refcon,
-    int32_t timeoutMs, uint32_t* cookie,
-                   uint32_t, OrNull<uint16_t*> port, bool monitorThread)
+MgErr NCConnectLow(OrNull<const NCAddr*> local, OrNull<const NCAddr*> remote, OrNull<NCCallback> callback, uint32_t refcon, int32_t timeoutMs,
+                   uint32_t* cookie, uint32_t, OrNull<uint16_t*> port, bool monitorThread)
 {
     if (timeoutMs < -1 || (remote && timeoutMs && !callback))
         return kArgErr;

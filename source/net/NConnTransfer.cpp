@@ -235,7 +235,7 @@ MgErr NCReadTimed(uint32_t conn, void* buf, int32_t* count, int32_t timeoutMs, O
 }
 
 MgErr NCWriteTimed(uint32_t conn, const void* buf, int32_t* count, int32_t timeoutMs, NCCallback callback, uint32_t refcon,
-    OrNull<const uint8_t*> stopMark)
+                   OrNull<const uint8_t*> stopMark)
 {
     return Guarded<&Transfer, kErrorCode>(conn, {const_cast<void*>(buf), count, timeoutMs, callback, refcon, kReadAll, stopMark}, true);
 }

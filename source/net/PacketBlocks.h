@@ -12,7 +12,7 @@
 template <class Byte> struct PacketCursor {
     Byte* at;
     uint32_t room;
-    void Pass(uint32_t n) { at += n, room -= n; }
+    void Pass(uint32_t size) { at += size, room -= size; }
 };
 using PacketWriter = PacketCursor<uint8_t>;
 using PacketReader = PacketCursor<const uint8_t>;

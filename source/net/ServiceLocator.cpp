@@ -222,10 +222,10 @@ RequestIsWanted IsWanted(const LocatorDone& done)
 
 }  // namespace
 
-void SvcLocUtil_GetServicePort(uint32_t host, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done)
+void SvcLocUtil_GetServicePort(uint32_t ip, std::string_view name, uint16_t* port, uint32_t timeoutMs, LocatorDone done)
 {
     Begun(done, [&] {
-        SendLocatorRequest(host, Normalized(name) + "?", timeoutMs, false, [port, done](MgErr err, std::string_view body) {
+        SendLocatorRequest(ip, Normalized(name) + "?", timeoutMs, false, [port, done](MgErr err, std::string_view body) {
             Complete(done, err ? err : PortInBody(body, port));
         }, IsWanted(done));
     });

@@ -182,7 +182,7 @@ static MgErr Open(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*>
 }
 
 MgErr TCPOpenConCover(WaitRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, uint32_t port, uint32_t* conn,
-    OrNull<LStrHandle> address)
+                      OrNull<LStrHandle> address)
 {
     const MgErr err = Unprofiled(record->clump, [&] { return Open(record, timeoutMs, localPort, uint16_t(port), conn, address); });
     if (!err)
@@ -235,8 +235,8 @@ static void FoundPort(MgErr err, void* data)
         EndOpening(opening, err);
 }
 
-MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, LStrHandle service, uint32_t* conn,
-                                OrNull<LStrHandle> address)
+MgErr TCPOpenConCoverWithLookup(TCPLookupRecord* record, int32_t timeoutMs, OrNull<const uint16_t*> localPort, OrNull<LStrHandle> service,
+                                uint32_t* conn, OrNull<LStrHandle> address)
 {
     record->conn = conn;
     record->wait.conn = 0;
@@ -366,9 +366,8 @@ static MgErr Publish(ListenRecord* record, LStrHandle service, uint32_t conn, ui
     return err;
 }
 
-MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, LStrHandle service, OrNull<const uint32_t*> ip,
-    OrNull<uint32_t*> listener,
-                           OrNull<uint16_t*> boundPort)
+MgErr TCPCreateListenCover(ListenRecord* record, int32_t timeoutMs, uint32_t port, OrNull<LStrHandle> service, OrNull<const uint32_t*> ip,
+                           OrNull<uint32_t*> listener, OrNull<uint16_t*> boundPort)
 {
     if (!listener) {
         DBG_REPORT(kDWarn, "TCPCreateListenCover : listenerID was NULL in TCPCreateListenCover");
@@ -448,7 +447,7 @@ MgErr TCPCloseConCover(uint32_t conn)
 
 // -- Datagrams
 
-MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, LStrHandle service, uint32_t port, uint32_t* conn, OrNull<uint16_t*> boundPort)
+MgErr UDPOpenCover(UDPOpenRecord* record, int32_t timeoutMs, OrNull<LStrHandle> service, uint32_t port, uint32_t* conn, OrNull<uint16_t*> boundPort)
 {
     record->local.kind = kIPAddr;
     record->local.port = uint16_t(port);
@@ -532,15 +531,16 @@ static void FoundPortToWriteTo(MgErr err, void* data)
     Wake(&record->wait, err ? err : UDPWriteCover(record, 0, record->text, record->wait.conn, record->host, record->port));
 }
 
-MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, LStrHandle text, uint32_t conn, uint32_t host, LStrHandle service)
+MgErr UDPWriteCoverWithLookup(UDPWriteRecord* record, int32_t timeoutMs, OrNull<LStrHandle> text, uint32_t conn, uint32_t ip,
+                              OrNull<LStrHandle> service)
 {
     if (!LHStrLen(service))
         return Finish(&record->wait, kArgErr);
     record->wait.conn = conn;
-    record->host = host;
+    record->host = ip;
     record->text = text;
     auto writing = WaitForPort<ServiceWriting>(&record->wait, service);
     return AwaitService(std::move(writing), &record->wait, [&](ServiceWriting* begun) {
-        SvcLocUtil_GetServicePort(host, begun->service, &begun->port, uint32_t(timeoutMs), {FoundPortToWriteTo, begun, 0, ServiceWait::AskIfWanted});
+        SvcLocUtil_GetServicePort(ip, begun->service, &begun->port, uint32_t(timeoutMs), {FoundPortToWriteTo, begun, 0, ServiceWait::AskIfWanted});
     });
 }

@@ -30,7 +30,7 @@ private:
     MgErr CreateBuiltInClass(const TDROMId& id);
     MgErr CreateInterfaceClass(const TDROMId& id);
     MgErr CreateStrictClass(const TDROMId& id);
-    MgErr AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, uint32_t flags = 0);
+    MgErr AddChildClass(const TDROMId& id, const std::string& name, OrNull<OMClass*> parent, OMClassFlags flags = 0);
     [[nodiscard]] MgErr CreateBuiltInClasses();
 };
 

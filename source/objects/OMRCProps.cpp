@@ -82,7 +82,7 @@ const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selectio
 
 std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection) { return names[IsProcSelection(selection) ? size_t(selection) : 0]; }
 
-ProcSelection ProcSelectionForPropFunction(int32_t function)
+ProcSelection ProcSelectionForPropFunction(PropFunction function)
 {
     if (function >= 0 && function <= 4)
         return ProcSelection(kProcPropGet + function);

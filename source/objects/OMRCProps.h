@@ -3,9 +3,12 @@
 #pragma once
 #include "external/ExtCode.h"
 #include "files/paths/PathRef.h"
+#include "objects/sessions/SessionCleanup.h"
 #include <array>
 #include <atomic>
 #include <string>
+
+using PropFunction = int32_t;  // 0 gets, 1 sets, 2 resets a property; 3 and 4 do several, here and through another library
 
 // Finds and loads the library. Any thread may ask for it; the setters belong to whoever registers the type.
 class OMRCPropsLibraryResolver {
@@ -27,7 +30,7 @@ public:
     const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the ending are the platform's
     void SetLibraryPath(OrNull<ConstPath> path) { m_libraryPath = PathRef(path); }
     void SetLibraryName(const std::string& name) { m_libraryName = name; }
-    void SetCallingConvention(int32_t convention) { m_callingConvention = convention; }
+    void SetCallingConvention(int32_t callingConvention) { m_callingConvention = callingConvention; }
 
 private:
     MgErr LoadByName(OrNull<ExtLib_t**> library) const;
@@ -56,7 +59,7 @@ const std::string& ProcNameAt(const OMRCProcNames& names, ProcSelection selectio
 std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection);
 // Numbers of procedures in calls for properties (0 to 4), and in messages about sessions. Others are reported and give
 // kProcPropGet and kProcCompareUserData.
-ProcSelection ProcSelectionForPropFunction(int32_t function);
+ProcSelection ProcSelectionForPropFunction(PropFunction function);
 ProcSelection ProcSelectionForFunction(int32_t function);
 
 // One procedure of a library. Any thread may resolve it.
@@ -106,12 +109,12 @@ public:
 
     OMRCHook& Hook(ProcSelection selection) { return m_hooks[selection]; }
     const OMRCHook& Hook(ProcSelection selection) const { return m_hooks[selection]; }
-    const OMRCHook& HookForPropFunction(int32_t function) const { return m_hooks[ProcSelectionForPropFunction(function)]; }
+    const OMRCHook& HookForPropFunction(PropFunction function) const { return m_hooks[ProcSelectionForPropFunction(function)]; }
 
     const OMRCPropValues& Values() const { return m_values; }
     int32_t GetInheritanceMode() const { return m_values.inheritanceMode; }
     int32_t GetCleanupMode() const { return m_values.cleanupMode; }
-    void SetCleanupMode(int32_t mode) { m_values.cleanupMode = mode; }
+    void SetCleanupMode(SessionCleanupMode mode) { m_values.cleanupMode = mode; }
 
 private:
     std::array<OMRCHook, kProcSelections> m_hooks;

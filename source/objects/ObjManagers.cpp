@@ -194,10 +194,10 @@ bool OMIsGenClassRefnumTermHidden(const TDROMId& id)
     return cls && cls->HidesRefnumTerminals();
 }
 
-OMEvent* OMFindClassEvent(const TDROMId& id, int32_t code, const char*)
+OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char*)
 {
     const OMClass* const cls = ObjManagers::GetClass(id);
-    return cls && !DAZuHandlesEventsItself(id, code) ? cls->FindEvent(code) : nullptr;
+    return cls && !DAZuHandlesEventsItself(id, eventCode) ? cls->FindEvent(eventCode) : nullptr;
 }
 
 // Events of libraries
@@ -212,7 +212,7 @@ static MgErr IdOfSession(uint32_t session, RefnumKind kind, OrNull<LStrHandle> k
 }
 
 MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
-    OrNull<void*> data)
+                    OrNull<void*> eventData)
 {
     return CodeOf([&]() -> MgErr {
         TDROMId id;
@@ -222,13 +222,13 @@ MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindNa
         if (!cls)
             return kNoOMClassErr;
         OMEvent* const event = cls->FindEvent(eventCode);
-        return event ? event->Fire(session, id, data) : kFailureErr;
+        return event ? event->Fire(session, id, eventData) : kFailureErr;
     });
 }
 
-MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> data)
+MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> eventData)
 {
-    return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, data);
+    return OMEventFired2(session, kRefUserDefinedTag, kindName, className, eventCode, eventData);
 }
 
 MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className)
@@ -247,23 +247,25 @@ MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle>
 static RefObject** RefnumAt(void* refnum) { return static_cast<RefObject**>(refnum); }
 
 static constinit struct : IObjectManagerForTDCore {
-    MgErr GMRegisterSesnTDR(uint32_t session, void* refnum, const TDR& type) override
+    MgErr GMRegisterSesnTDR(uint32_t session, void* refnumDatum, const TDR& type) override
     {
         if (::OMMatchExactTD(TDRRefnum(type).GetDAZu()) == kMatchParents)
             DBG_REPORT(kDWarnInternal, "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict inheritances (i.e. multiple sessions)");
         const ThMutexHolder hold(gRefObjMutex);
-        return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnum), type, kModeOfClass, gMyComputerJQContext); });
+        return CodeOf([&] { return ::GMRegisterSesnTDR(nullptr, session, 0, RefnumAt(refnumDatum), type, kModeOfClass, gMyComputerJQContext); });
     }
-    MgErr GMCookieToSesn(OrNull<const void*> refnum, OrNull<uint32_t*> session,
-        int32_t) override { return ::GMCookieToSesn(ObjectAt(refnum), session, nullptr); }
-    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnum, Bool32 write, DSHeader* dataSpace,
-        OrNull<JQDataWriter*> writer, int32_t mode) override
+    MgErr GMCookieToSesn(OrNull<const void*> refnumDatum, OrNull<uint32_t*> session, int32_t) override
     {
-        return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnum : nullptr, writer, mode);
+        return ::GMCookieToSesn(ObjectAt(refnumDatum), session, nullptr);
     }
-    MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnum, JQDataReader* reader) override
+    int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const void* refnumDatum, Bool32 write, DSHeader* dataSpace, OrNull<JQDataWriter*> writer,
+                                        int32_t writerMode) override
     {
-        return ::GMFlatRefnumDataUnflatten(type, RefnumAt(refnum), reader);
+        return ::GMFlatRefnumDataSizeFlatten(type, ObjectAt(refnumDatum), write, dataSpace, writer && writer->IsRTDataWriter() ? refnumDatum : nullptr, writer, writerMode);
+    }
+    MgErr GMFlatRefnumDataUnflatten(const TDR& type, void* refnumDatum, JQDataReader* reader) override
+    {
+        return ::GMFlatRefnumDataUnflatten(type, RefnumAt(refnumDatum), reader);
     }
     bool OMProviderExists(const TDROMId& id) override
     {

@@ -35,17 +35,17 @@ bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls);
 bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b);  // either way round
 int32_t OMMatchExactTD(const TDROMId& id);  // a ClassMatch
 bool OMIsGenClassRefnumTermHidden(const TDROMId& id);
-OMEvent* OMFindClassEvent(const TDROMId& id, int32_t code, const char* name);  // null; the name doesn't matter
+OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);  // null; the name doesn't matter
 inline OMClass* OMGetClassIfValid(const TDROMId& id, OrNull<const JQContext*> context) { return id ? ObjManagers::GetClass(id, context) : nullptr; }
 constexpr int32_t OMGetClassPropListIds() { return 53; }
 
 extern "C" {
 
-// Libraries tell of events of the sessions that they opened; data points to a pointer to the event's parameters.
+// Libraries tell of events of the sessions that they opened; eventData points to a pointer to the event's parameters.
 // kArgErr: no session, no names, or no kind that libraries define. kNoOMClassErr. kFailureErr: the class has no such event.
 MgErr OMEventFired2(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode,
-    OrNull<void*> data);
-MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> data);
+                    OrNull<void*> eventData);
+MgErr OMEventFired(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, int32_t eventCode, OrNull<void*> eventData);
 MgErr OMFlushPendingEvents(uint32_t session, RefnumKind kind, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className);
 
 }  // extern "C"

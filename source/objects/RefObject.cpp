@@ -169,7 +169,7 @@ static int32_t IndexIn(const std::vector<RefObject*>& list, const RefObject* obj
     return place == list.end() ? -1 : int32_t(place - list.begin());
 }
 
-bool RefObjLookupRefnum(const RefObject* refnum, LockUse lock, OrNull<int32_t*> index)
+bool RefObjLookupRefnum(OrNull<const RefObject*> refnum, LockUse lock, OrNull<int32_t*> index)
 {
     const ThMutexHolder hold(gRefObjMutex, lock);
     const bool isListed = gListedRefObjs.contains(refnum);
@@ -242,8 +242,7 @@ static void SetName(RefObject& object, OrNull<const LStr*> name)
 }
 
 MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type, bool createUnnamed, LockUse lock, OrNull<bool*> isNew,
-    const JQContext* context,
-                   RefObjCase refObjCase)
+                   OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
     *found = nullptr;
     if (isNew)
@@ -266,8 +265,8 @@ MgErr RefObjLookup(OrNull<const LStr*> name, RefObject** found, const TDR& type,
     });
 }
 
-MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, LockUse lock, OrNull<bool*> isNew, const JQContext* context,
-                         RefObjCase refObjCase)
+MgErr RefObjFindOrCreate(OrNull<const LStr*> name, RefObject** found, const TDR& type, LockUse lock, OrNull<bool*> isNew,
+                         OrNull<const JQContext*> context, RefObjCase refObjCase)
 {
     return RefObjLookup(name, found, type, true, lock, isNew, context, refObjCase);
 }

@@ -21,7 +21,7 @@ class RemotePanelInterface final : public IRemotePanel {
         return unit->m_remoteViewers || (local && local->IsPublishingDataToRemoteObserver());
     }
     int32_t KQHasRemoteConnections(OrNull<Gexon*> unit, int32_t* panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
-        OrNull<int32_t*> excluded) override
+                                   OrNull<int32_t*> excluded) override
     {
         const ViewerKinds kinds = unit ? KindsOfViewers(unit) : ViewerKinds();
         const bool isShown = unit && unit->m_remoteViewers;  // perhaps a clone of it
@@ -54,18 +54,18 @@ class RemotePanelInterface final : public IRemotePanel {
     void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element) override { ::FPPUpdateFPControl(dataSpace, element); }
     void FPPUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) override { ::FPPUpdateFPDCO(dataSpace, element); }
     void FPPDrawSetKQReserved(Gexon* unit, Bool32 running) override { ::FPPDrawSetKQReserved(unit, running); }
-    void FPServerClearChartHistoryXValues(OrNull<Gexon*> unit, int32_t element, int32_t chart) override
+    void FPServerClearChartHistoryXValues(OrNull<Gexon*> unit, int32_t element, int32_t chartIndex) override
     {
-        ::FPServerClearChartHistoryXValues(unit, element, chart);
+        ::FPServerClearChartHistoryXValues(unit, element, chartIndex);
     }
 
-    void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chart, Bool32 init) override
+    void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) override
     {
-        ::FPPInitDisposeProtectedStripChartRec(header, chart, init);
+        ::FPPInitDisposeProtectedStripChartRec(header, chartOffset, init);
     }
 
-    void UpdateAutoProbeVal(DSHeader* header, int32_t first, int32_t count) override { SendProbeValues(*header, first, count); }
-    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t flags) override { return ::OpenSubPanel(unit, waiting, flags); }
+    void UpdateAutoProbeVal(DSHeader* header, int32_t firstSignal, int32_t count) override { SendProbeValues(*header, firstSignal, count); }
+    bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord) override { return ::OpenSubPanel(unit, waiting, panelWord); }
     bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting) override { return ::CloseSubPanel(unit, waiting); }
     void FPPCheckFPAsyncRefs() override
     {

@@ -124,5 +124,10 @@ template <class Made, class... Args> std::shared_ptr<Made> NewConnection(Args&&.
 
 // Without a connection, as this engine speaks.
 inline uint32_t GetPeerProtocolVersion(OrNull<const ConnInfo*> connection) { return connection ? connection->PeerVersion() : gJQEditorVersion; }
-inline bool IsPeerUsingOldTypeDescriptors(OrNull<const ConnInfo*> connection) { return GetPeerProtocolVersion(connection) <= kLastOldTypeDescriptorsVersion; }
+
+inline bool IsPeerUsingOldTypeDescriptors(OrNull<const ConnInfo*> connection)
+{
+    return GetPeerProtocolVersion(connection) <= kLastOldTypeDescriptorsVersion;
+}
+
 void PrintConnection(OrNull<const ConnInfo*> connection, ConnInfo::LogLevel level, const char* title);

@@ -149,16 +149,16 @@ private:
     bool m_hasPath = false;
 };
 
-MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t expected, int32_t optional,
+MgErr ParamVector::Read(TCPPacketInflateHelper& reader, SentTypes& types, Kind kind, uint32_t peerVersion, int32_t countOrAny, int32_t optionalCount,
                         const TypeOf& typeOf)
 {
     constexpr int32_t kSmallestEntry = 2 * sizeof(uint32_t);
     const auto count = int32_t(reader.ReadLong());
     if (count <= 0)
         return kMemErr;
-    if (expected >= 0 && count != expected) {
-        DBG_REPORT(kDPrintf, "ServerParamVectorRequest::InflateParamVector: expected " << expected << ", got " << count << " entries");
-        if (count > expected || count < expected - optional)
+    if (countOrAny >= 0 && count != countOrAny) {
+        DBG_REPORT(kDPrintf, "ServerParamVectorRequest::InflateParamVector: expected " << countOrAny << ", got " << count << " entries");
+        if (count > countOrAny || count < countOrAny - optionalCount)
             return kArgErr;
     }
     if (count > reader.Left() / kSmallestEntry)

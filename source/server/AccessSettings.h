@@ -14,11 +14,11 @@ bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by 
 enum class AccessListKind { kHosts, kUnits };
 
 // Whoever has written one into the settings, by the setting's number, believes that it holds.
-void TellOfUnusablePatterns(int32_t setting, CPStrHandle patterns);
+void TellOfUnusablePatterns(int32_t setting, OrNull<CPStrHandle> patterns);
 
 // The number of a setting, and the application's settings that it belongs to. Null: it holds for this run.
 struct SavedSetting {
-    SavedSetting(int32_t number, ConfigManager* in = GetConfigManager()) : token(number), settings(in) {}
+    SavedSetting(int32_t setting, ConfigManager* in = GetConfigManager()) : token(setting), settings(in) {}
     int32_t token;
     ConfigManager* settings;
 };

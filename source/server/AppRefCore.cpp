@@ -127,7 +127,10 @@ MgErr JQAppRefRelease(uint32_t appRef)
     return err;
 }
 
-void JQAppRefReleaseProc(void* appRef, void*, void*, void*) { (void)JQAppRefRelease(uint32_t(reinterpret_cast<uintptr_t>(appRef))); }
+void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3)
+{
+    (void)JQAppRefRelease(uint32_t(reinterpret_cast<uintptr_t>(appRef)));
+}
 
 MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, JQAppRefRelease, CleanupOf(kReleaseJQAppRef)); }
 

@@ -11,6 +11,10 @@
 #include <cstdarg>
 #include <string>
 
+using KeptRefFlags = uint32_t;  // nobody here reads them: they are kept with the reference
+
+using PeersWord = int32_t;  // as compiled code gives it: only the engine that carries the request out knows what it means
+
 class AsyncRef;
 class GetKQAsyncRef;
 class GetObjAsyncRef;
@@ -78,9 +82,9 @@ public:
     virtual MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     // Of an object in a unit, or, without a unit's refnum, in another object.
-    virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, int32_t word, OrNull<LStrHandle>, OrNull<_LStrArray**> names,
-        int32_t nextWord, OrNull<LStrHandle>,
-                            uint32_t unused, JQObjRef** ref, std::string* errorText, GetObjAsyncRef** async) = 0;
+    virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
+                            PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
+                            GetObjAsyncRef** async) = 0;
 
     // -- Release
     virtual MgErr ReleaseAppRef(uint32_t appRef) = 0;
@@ -96,14 +100,17 @@ public:
     virtual MgErr DestroyJQTargetRef(OrNull<JQTargetRef*> ref) = 0;
     virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
+    virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                                 TypeCastAsyncRef** async) = 0;
     virtual MgErr ProjAttrVector(ProjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ProjDoMethod(ProjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
-    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText, TypeCastAsyncRef** async) = 0;
+    virtual MgErr TypeCastProjRef(ProjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                                  TypeCastAsyncRef** async) = 0;
+    virtual MgErr TypeCastKQRef(KQRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
+                                TypeCastAsyncRef** async) = 0;
     virtual MgErr JQTargetAttrVector(JQTargetRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr JQTargetDoMethod(JQTargetRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
-    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, int32_t flags, PStr** out, PStr errorText,
+    virtual MgErr TypeCastJQTargetRef(JQTargetRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,
                                       TypeCastAsyncRef** async) = 0;
 
     virtual bool Equal(const AppRefCore* other) const = 0;
@@ -156,7 +163,7 @@ bool JQAppRefIsARefNum(uint32_t appRef);
 bool CompareJQAppRefs(uint32_t a, uint32_t b);  // whether they lead to the same application
 uint32_t NewAppRefByContextName(const AppRefCore* app, ConstPStr name);  // 0: no such context, or it hands out none
 MgErr JQAppRefRelease(uint32_t appRef);        // kArgErr: it is none. Of another machine: the main thread does it later
-void JQAppRefReleaseProc(void* appRef, void*, void*, void*);
+void JQAppRefReleaseProc(void* appRef, void* unused, void* unused2, void* unused3);
 MgErr JQAppRefArrayRelease(OrNull<const UHandle> refs);  // as compiled code has them: a count, then the refnums. The first error
 MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome);
 inline MgErr JQAppRefDoMethod(uint32_t appRef, const JQMethCallRec& call)  // for those who neither wait nor read a text

@@ -87,21 +87,24 @@ class AppServerExec final : public IAppServerExec {
     uint32_t GetSelfRef(ThisApp* app) override { return app->GetSelfRef(); }
     int32_t NAppRefs(OrNull<ThisApp*> app) override { return app ? app->NumAppRefs() : 0; }
     JQContext* GetContextFromAppRef(uint32_t ref) override { return ::GetContextFromAppRef(ref); }
-    MgErr IntCmds_CallCommand(OrNull<const char*> command, JqVariant* in,
-        OrNull<JqVariant**> out) override { return ::IntCmds_CallCommand(command, in, out); }
+    MgErr IntCmds_CallCommand(OrNull<const char*> command, JqVariant* in, OrNull<JqVariant**> out) override
+    {
+        return ::IntCmds_CallCommand(command, in, out);
+    }
 
     bool IsLocalKQRef(uint32_t ref) override { return ::IsLocalKQRef(ref); }
     Gexon* TargetKQ(uint32_t ref) override { return ::TargetKQ(ref); }
     DataSpace* TargetDS(uint32_t ref) override { return ::TargetDS(ref); }
-    MgErr KQRefGetByPtr(Gexon* unit, OrNull<uint32_t*> ref, uint32_t options, OrNull<void*> errorText, OrNull<void*> caller) override
+    MgErr KQRefGetByPtr(Gexon* unit, OrNull<uint32_t*> ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller) override
     {
-        return ::KQRefGetByPtr(unit, ref, KQRefOptions(options), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
+        return ::KQRefGetByPtr(unit, ref, KQRefOptions(kqRefOptions), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
     }
     MgErr KQRefGetKQParamTable(uint32_t ref, OrNull<KQParamTable**> table, OrNull<DSHeader**> header, Bool32 asIs) override
     {
         return ::KQRefGetKQParamTable(ref, table, header, asIs);
     }
-    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, OrNull<void*>, OrNull<void*>) override
+    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, OrNull<void*> unused,
+                            OrNull<void*> unused2) override
     {
         return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*options).Has(PropMethOptions::kLocalCaller) ? kLocalCaller : Caller());
     }

@@ -11,7 +11,7 @@ void JQTargetRefJarUninit() { gJQTargetRefJar.Dispose(); }
 
 bool IsJQTargetRefClass(int32_t classId) { return JQObjClassInherits(classId, kJQTargetClass); }
 
-MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, uint32_t flags, JQTarget* target, OrNull<JQTargetRef**> out)
+MgErr NewJQTargetRefObj(AppRefCore* app, int32_t classId, KeptRefFlags flags, JQTarget* target, OrNull<JQTargetRef**> out)
 {
     if (!out)
         return kNoErr;
@@ -87,7 +87,7 @@ MgErr JQTargetRefReleaseCore(OrNull<JQTargetRef*> ref)
     return err ? err : ref->Release();
 }
 
-MgErr ThisApp::TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, int32_t, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
+MgErr ThisApp::TypeCastJQTargetRef(JQTargetRef*, const TDR&, const TDR&, PeersWord, PStr**, PStr, TypeCastAsyncRef**) { return kNotInThisSystemErr; }
 
 MgErr JQTargetRefAttrVectorEntry(uint32_t number, int32_t classId, const PropertyCall& call, VectorOutcome* outcome)
 {

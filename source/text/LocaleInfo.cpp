@@ -119,18 +119,18 @@ static MgErr CopyText(OrNull<const LocaleRecord*> record, uint32_t index, OrNull
     return record ? err : kMemErr;
 }
 
-MgErr LocaleTime::GetFormat(uint32_t format, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetFormat(uint32_t localeFormat, OrNull<LStrHandle*> out) const
 {
     if (!out) {
         DBG_REPORT(kDWarnInternal, "Bad Arg");
         return kArgErr;
     }
-    if (format >= kLocaleFormats) {
+    if (localeFormat >= kLocaleFormats) {
         DBG_REPORT(kDWarnInternal, "Unhandled format code");
         (void)LStrFromPtr(out, 0, nullptr);  // emptying needs no memory
         return kArgErr;
     }
-    const MgErr err = CopyText(m_record, kFormats + format, out);
+    const MgErr err = CopyText(m_record, kFormats + localeFormat, out);
     return err || LHStrLen(*out) ? err : kArgErr;
 }
 
@@ -143,18 +143,18 @@ static MgErr GetName(OrNull<const LocaleRecord*> record, uint32_t table, int32_t
     return CopyText(record, table + uint32_t(index), out);
 }
 
-MgErr LocaleTime::GetDayName(int32_t day, OrNull<LStrHandle*> out) const { return GetName(m_record, kDayNames, day, 7, out); }
-MgErr LocaleTime::GetShortDayName(int32_t day, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const { return GetName(m_record, kDayNames, dayIndex, 7, out); }
+MgErr LocaleTime::GetShortDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const
 {
-    return GetName(m_record, kShortDayNames, day, 7, out);
+    return GetName(m_record, kShortDayNames, dayIndex, 7, out);
 }
-MgErr LocaleTime::GetMonthName(int32_t month, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const
 {
-    return GetName(m_record, kMonthNames, month, 12, out);
+    return GetName(m_record, kMonthNames, monthIndex, 12, out);
 }
-MgErr LocaleTime::GetShortMonthName(int32_t month, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetShortMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const
 {
-    return GetName(m_record, kShortMonthNames, month, 12, out);
+    return GetName(m_record, kShortMonthNames, monthIndex, 12, out);
 }
 
 static uint32_t AMPMPair(int32_t alternative) { return alternative ? kAMPM + 2 : kAMPM; }

@@ -31,11 +31,11 @@ public:
     int32_t LoadTimeZoneNames();  // 1: the system has a name for its zone
     void Release();
 
-    [[nodiscard]] MgErr GetFormat(uint32_t format, OrNull<LStrHandle*> out) const;  // kArgErr also for an empty one
-    [[nodiscard]] MgErr GetDayName(int32_t day, OrNull<LStrHandle*> out) const;  // 0 is Sunday
-    [[nodiscard]] MgErr GetShortDayName(int32_t day, OrNull<LStrHandle*> out) const;
-    [[nodiscard]] MgErr GetMonthName(int32_t month, OrNull<LStrHandle*> out) const;  // 0 is January
-    [[nodiscard]] MgErr GetShortMonthName(int32_t month, OrNull<LStrHandle*> out) const;
+    [[nodiscard]] MgErr GetFormat(uint32_t localeFormat, OrNull<LStrHandle*> out) const;  // kArgErr also for an empty one
+    [[nodiscard]] MgErr GetDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const;  // 0 is Sunday
+    [[nodiscard]] MgErr GetShortDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const;
+    [[nodiscard]] MgErr GetMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const;  // 0 is January
+    [[nodiscard]] MgErr GetShortMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const;
     // 0 is AM, 1 PM. The alternative texts, which are empty, stand beside an hour from 0 to 23.
     [[nodiscard]] MgErr GetAMPM(OrNull<LStrHandle*> out, int32_t index, bool alternative) const;
     [[nodiscard]] MgErr GetZoneName(OrNull<LStrHandle*> out, LocaleZone zone) const;

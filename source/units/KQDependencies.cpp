@@ -198,7 +198,7 @@ MgErr DependencyWalk::Run(LinkObj* start)
 }  // namespace
 
 MgErr GetKQDependencies(OrNull<Gexon*> unit, OrNull<KQIdentities*> identities, OrNull<std::set<LinkObj*>*> objects,
-    const KQDependencyOptions& options)
+                        const KQDependencyOptions& options)
 {
     if (!unit)
         return kArgErr;

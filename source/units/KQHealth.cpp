@@ -108,9 +108,9 @@ bool Gexon::CheckTargetSupport()
     return bool(m_instrState & kKQDebugCapable);
 }
 
-void Gexon::SetCodeGenField(int32_t field, uint32_t value)
+void Gexon::SetCodeGenField(int32_t fieldIndex, uint32_t twoBits)
 {
-    m_codeGenFlags = (m_codeGenFlags & ~(3 << 2 * field)) | (value & 3) << 2 * field;
+    m_codeGenFlags = (m_codeGenFlags & ~(3 << 2 * fieldIndex)) | (twoBits & 3) << 2 * fieldIndex;
 }
 
 void Gexon::ValidateCodeGenFlags()

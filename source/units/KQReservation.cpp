@@ -217,9 +217,9 @@ void KQReservation::DoNewPooledClone(DataSpace* dataSpace)
     VisitDataSpace(dataSpace);
 }
 
-bool KQReservation::WasVisited(const void* udClass) const { return m_pass->visited.Contains(udClass); }
-bool KQReservation::EnterOnce(const void* udClass) { return m_pass->visited.Add(udClass); }
-void KQReservation::AddToUnreserveAfterList(void* udClass) { m_pass->classesToFinish.push_back(udClass); }
+bool KQReservation::WasVisited(const void* omUDClass) const { return m_pass->visited.Contains(omUDClass); }
+bool KQReservation::EnterOnce(const void* omUDClass) { return m_pass->visited.Add(omUDClass); }
+void KQReservation::AddToUnreserveAfterList(void* omUDClass) { m_pass->classesToFinish.push_back(omUDClass); }
 
 // -- Units
 
@@ -433,7 +433,7 @@ void ForgetReservations(DSHeader* header) { delete std::exchange(header->nestedR
 
 // -- For others
 
-void CountUnits(int32_t change) { gUnits += change; }
+void CountUnits(int32_t delta) { gUnits += delta; }
 
 template <class Request> static void Reserve(bool reserve, KQReservation::Kind kind, Request request)
 {

@@ -30,7 +30,7 @@ public:
     [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> data, OrNull<int32_t*> refnum) = 0;
     virtual MgErr Exists(_ResourceType type, int32_t id, OrNull<Bool32*> exists) = 0;
     [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) = 0;
-    virtual bool HeapResourceExists(uint32_t type, int32_t id) = 0;
+    virtual bool HeapResourceExists(QuadChar type, int32_t id) = 0;
     virtual bool IsInstanceKQ(ConstPStr name, bool inArchive) = 0;
     virtual bool HasExamplesResource(int32_t id) = 0;
 

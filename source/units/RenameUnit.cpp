@@ -30,9 +30,9 @@ void ChangeKQNameWrapper(uint32_t unitRef, const std::string& newName, OrNull<Co
         ChangeKQNameByName(unit, newName, newPath, false, 0);
 }
 
-void ChangeKQNameByName(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath, bool flag, int32_t extra)
+void ChangeKQNameByName(Gexon* unit, const std::string& newName, OrNull<ConstPath> newPath, bool onlyFlagged, int32_t unused)
 {
-    ChangeKQName(unit, MakeRenamedKQIdentity(unit, newName, newPath), flag, extra);
+    ChangeKQName(unit, MakeRenamedKQIdentity(unit, newName, newPath), onlyFlagged, unused);
 }
 
 static void RenameLinkObjs(Gexon* unit, OrNull<LinkObj*> object, const LinkIdentity& newIdentity, LinkObj::ReferAction action)
@@ -66,7 +66,7 @@ static void TellOfOtherPlaceInLibrary(OrNull<LinkObj*> object)
         (void)toLibrary->RefeeAccessScopeChanged();
 }
 
-void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, int32_t)
+void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, Bool32 onlyFlagged, int32_t)
 {
     const LinkIdentity oldIdentity = unit->m_identity;
     if (oldIdentity.CompareFull(newIdentity) == 0)
@@ -78,7 +78,7 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
         unit->m_flags3 |= kKQLastPartChanged;
     {
         StateBookkeeping bookkeeping("ChangeKQName", object, true);
-        RenameLinkObjs(unit, object, newIdentity, flag ? LinkObj::kRefsFollowFlagged : LinkObj::kRefsFollow);
+        RenameLinkObjs(unit, object, newIdentity, onlyFlagged ? LinkObj::kRefsFollowFlagged : LinkObj::kRefsFollow);
         unit->m_identity = newIdentity;
         bookkeeping.Finish();
     }
@@ -86,7 +86,7 @@ void ChangeKQName(Gexon* unit, const LinkIdentity& newIdentity, int32_t flag, in
         return;
     TellOfOtherPlaceInLibrary(object);
     if (unit->IsReentrant())
-        Component<IJQClone>::Get().RenameClones(unit, flag);
+        Component<IJQClone>::Get().RenameClones(unit, onlyFlagged);
     TellClonesOfCallees(object, kAnyKQRef, oldIdentity, newIdentity);
     TellClonesOfCallees(DataSpaceLinkObj(unit), kDataSpaceRef, oldIdentity, newIdentity);
 }

@@ -12,8 +12,17 @@ namespace fq::variable {
 
 constinit VariableUtilities gVariableUtilities;
 
-int32_t UtilityInterface::RecreateVariableFromAssemblyResource(unsigned long, void*, uint32_t, hyx::Guid&, hyx::WString&) { return kNotSupportedErr; }
-int32_t UtilityInterface::DiffAgainstAssemblyResource(unsigned long, hyx::WString&, IjqProjectItem*, void*, uint32_t, hyx::WString*) { return kNotSupportedErr; }
+int32_t UtilityInterface::RecreateVariableFromAssemblyResource(unsigned long unused, void*, uint32_t, hyx::Guid&, hyx::WString&)
+{
+    return kNotSupportedErr;
+}
+
+
+int32_t UtilityInterface::DiffAgainstAssemblyResource(unsigned long unused, hyx::WString&, IjqProjectItem*, void*, uint32_t, hyx::WString*)
+{
+    return kNotSupportedErr;
+}
+
 int32_t UtilityInterface::GetVariableFixedPointSignature(IjqProjectItem*, hyx::WString*) { return kNotSupportedErr; }
 
 // -- Deployment
@@ -77,7 +86,7 @@ void StartTarget(OrNull<const char*> configFileName)
 
 }  // namespace
 
-int32_t UtilityInterface::Start_fqdp_target_end(const char* configFileName)
+int32_t UtilityInterface::Start_fqdp_target_end(OrNull<const char*> configFileName)
 {
     constexpr int32_t kFailed = 0, kStarted = 1, kRunsAlready = 2, kHasStartedErr = int32_t(0x80DF000B), kHasStartedTooErr = int32_t(0x80DF001F);
     if (gTargetRuns)

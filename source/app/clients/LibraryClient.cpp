@@ -225,14 +225,14 @@ void ReleaseThreadEC()
         ReleaseEntryPointEC(kForGood);
 }
 
-MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t length)
+MgErr WaitJQDLLReady(CJQClient* client, OrNull<char*> text, int32_t size)
 {
     const JQClientPtr found = FindLibrary(client);
     const MgErr err = found ? found->WaitUntilReady() : kUnspecifiedErr;
     const std::string message = !found ? "Invalid client" : err && found->IsReady() ? LibraryOf(found).ErrorText() : "";
-    if (text && length > 0) {
-        std::strncpy(text, message.c_str(), size_t(length));
-        text[length - 1] = 0;
+    if (text && size > 0) {
+        std::strncpy(text, message.c_str(), size_t(size));
+        text[size - 1] = 0;
     }
     return err;
 }

@@ -19,7 +19,7 @@ MgErr PostAppEvent(WProc proc, bool unique, LoopKind loopKind, void* const args[
 MgErr WPostCodeEvent(Wind window, CodeEvent code, const uint32_t args[8], bool unique, LoopKind loopKind, PostNesting nestingMode);
 
 // True while a load holds back the events that must not run during one.
-bool IgnoreDueToNestingFlags(uint32_t loops);
+bool IgnoreDueToNestingFlags(LoopMask loops);
 
 class LoadState;
 

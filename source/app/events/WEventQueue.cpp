@@ -117,7 +117,7 @@ static MgErr Append(const WEvent& event, uint32_t loops, bool unique, bool* drop
 }
 
 MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, OrNull<WDuplicateProc> duplicate, OrNull<void*> argument1,
-    OrNull<void*> argument2)
+                OrNull<void*> argument2)
 try {
     if (event.window == wCURWIND)
         DBG_REPORT(kDAbort, "Can't PostEvent to wCURWIND!!");
@@ -156,11 +156,10 @@ static WEvent ProcEvent(WProc proc, std::initializer_list<void*> args, int32_t l
     return event;
 }
 
-MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t level, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c,
-    OrNull<void*> d, OrNull<WHoldProc> hold,
-                     OrNull<WDuplicateProc> duplicate, OrNull<void*> argument1, OrNull<void*> argument2)
+MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nestingLevel, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c,
+                     OrNull<void*> d, OrNull<WHoldProc> hold, OrNull<WDuplicateProc> duplicate, OrNull<void*> argument1, OrNull<void*> argument2)
 {
-    return PostEvent(ProcEvent(proc, {a, b, c, d}, level, hold), unique, loopKind, duplicate, argument1, argument2);
+    return PostEvent(ProcEvent(proc, {a, b, c, d}, nestingLevel, hold), unique, loopKind, duplicate, argument1, argument2);
 }
 
 MgErr WPostQuitEvent()
@@ -200,13 +199,13 @@ int32_t WGetNextEvent(WEvent* event)
     return WGetEventPostedUpTo(WLastPostedEvent(), event, &more);
 }
 
-int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
+int32_t WGetEventPostedUpTo(uint32_t lastNumber, WEvent* event, bool* more)
 {
     *more = false;
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ || gPurgingEvents > 0)
         return 0;
-    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end() && IsUpTo(last, *entry);) {
+    for (auto entry = gWEventQ->begin(); entry != gWEventQ->end() && IsUpTo(lastNumber, *entry);) {
         if (HeldByFilter(*entry) || HeldByItsPoster(entry->event)) {
             ++entry;
             continue;
@@ -217,7 +216,7 @@ int32_t WGetEventPostedUpTo(uint32_t last, WEvent* event, bool* more)
             continue;
         if (event->window == wAPPWIND)
             event->window = WRealWind(wAPPWIND, 0);
-        *more = !gWEventQ->empty() && IsUpTo(last, gWEventQ->front());
+        *more = !gWEventQ->empty() && IsUpTo(lastNumber, gWEventQ->front());
         return 1;
     }
     return 0;

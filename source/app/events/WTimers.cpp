@@ -87,11 +87,11 @@ int32_t WStartTimerEx(OrNull<Wind> window, uint32_t delayMs, int32_t timerId, Lo
     return Start({WRealWind(window, 1), Now() + delayMs, timerId, loopKind});
 }
 
-int32_t WKillTimer(Wind window, int32_t timerId)
+int32_t WKillTimer(Wind window, int32_t timerIdOrAny)
 {
     Wind real = WRealWind(window, 1);
     ThMutexHolder lock(gWTimerMutex);
-    auto found = Find(real, timerId);
+    auto found = Find(real, timerIdOrAny);
     if (found == gWTimerQ.rend())
         return 0;
     gWTimerQ.erase(std::next(found).base());

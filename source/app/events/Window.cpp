@@ -238,7 +238,7 @@ Wind WFirstSubWindow(OrNull<Wind> parent)
     return nullptr;
 }
 
-void WSleep(uint32_t ms) { ThSleep(ms); }
+void WSleep(uint32_t delayMs) { ThSleep(delayMs); }
 
 MgErr WMgrInit()
 {

@@ -15,7 +15,7 @@ enum WindowKind : int32_t {
 extern "C" {
 // Null: out of memory. Only kind, procedure and refcon matter here.
 Wind WCreate(int32_t kind, OrNull<ConstPStr> title, OrNull<WEventProc> proc, OrNull<const Rect*> rect, int32_t unused, int32_t unused2,
-    int32_t refcon);
+             int32_t refcon);
 // The window gets a close event at once and nothing more; its record goes when the main loop comes by. A window
 // that is not there, or no more, is left alone.
 void WDestroy(Wind window);
@@ -32,7 +32,7 @@ int32_t WGetStyle(Wind window);
 int32_t WGetHostPort(Wind window);
 int32_t WBackgroundFlag();
 Wind WFirstSubWindow(OrNull<Wind> parent);
-void WSleep(uint32_t ms);
+void WSleep(uint32_t delayMs);
 }
 
 class WMServer {

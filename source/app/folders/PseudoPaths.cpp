@@ -82,10 +82,10 @@ class PathsImpl final : public IPaths {
         const DirChain* const chain = context ? context->TargetLibChain() : nullptr;
         return chain ? chain->ResolvePseudoPath(path) : kNoErr;
     }
-    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain) override;
+    bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain) override;
     bool DoPseudoPathsMatch(OrNull<ConstPath> a, OrNull<ConstPath> b, OrNull<JQContext*> context) override;
     MgErr FLibDir(OrNull<Path> out, OrNull<const DirChain*> chain) override { return ::FLibDir(out, chain); }
-    MgErr FGetSpecialDir(int32_t kind, OrNull<Path> out) override { return ::FGetSpecialDir(kind, out); }
+    MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out) override { return ::FGetSpecialDir(kind, out); }
     std::vector<PathRef> KQSearchPaths() override { return ::KQSearchPaths(); }
     MgErr SetKQSearchPaths(const std::vector<PathRef>& paths) override { return ::SetKQSearchPaths(paths); }
 
@@ -120,7 +120,7 @@ int32_t PathsImpl::PseudoPathToPath(Path path, OrNull<const DirChain*> chain)
     return 1;
 }
 
-bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, int32_t mask, OrNull<const DirChain*> chain)
+bool PathsImpl::PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*> chain)
 {
     const bool related = base && !base->IsEqual(*path, kIgnoreCase) && (path->IsWithin(*base, kIgnoreCase) || base->IsWithin(*path, kIgnoreCase));
     bool encoded = false;
@@ -185,7 +185,7 @@ int32_t PseudoPathToPath(Path path, const DirChain* chain)
 {
     return AnswerOf([=](IPaths& paths) { return paths.PseudoPathToPath(path, chain); });
 }
-int32_t PathToPseudoOrRelPath(OrNull<Path> path, ConstPath base, int32_t mask, const DirChain* chain)
+int32_t PathToPseudoOrRelPath(OrNull<Path> path, ConstPath base, FolderMarkers mask, const DirChain* chain)
 {
     return path ? AnswerOf([=](IPaths& paths) { return paths.PathToPseudoOrRelPath(path, base, mask, chain); }) : 0;
 }

@@ -202,7 +202,7 @@ MgErr NewAppPath(OrNull<Path*> out)
     return err;
 }
 
-MgErr FGetSpecialDir(int32_t kind, OrNull<Path> out)
+MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out)
 {
     if (!out || !gFolders)
         return out ? kNotFoundErr : kArgErr;

@@ -1,5 +1,6 @@
 // The folders of the installation, by what they are for. Settings may move some of them; they are read at the start.
 #pragma once
+#include "context/IPaths.h"
 #include "files/paths/PathRef.h"
 #include <vector>
 
@@ -30,7 +31,7 @@ extern "C" {
 [[nodiscard]] MgErr NewAppPath(OrNull<Path*> out);  // a new path: that of the engine's folder. kMemErr
 
 // By a number that programs know. kNotSupportedErr: this target has none. kArgErr: no such number.
-[[nodiscard]] MgErr FGetSpecialDir(int32_t kind, OrNull<Path> out);
+[[nodiscard]] MgErr FGetSpecialDir(SpecialFolderNumber kind, OrNull<Path> out);
 
 }
 

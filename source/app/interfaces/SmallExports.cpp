@@ -53,13 +53,13 @@ static void Refuse(OrNull<MgErr*> err)
     if (err)
         *err = kNotSupportedErr;
 }
-void JQCloseLibRefs(void*, OrNull<MgErr*> err) { Refuse(err); }
-void JQOpenLibRefs(void*, OrNull<MgErr*> err) { Refuse(err); }
-void JQLaunchExample(void*, void*, void*, OrNull<MgErr*> err) { Refuse(err); }
-void JQGetSoftwareName(void*, void*, void*, OrNull<MgErr*> err) { Refuse(err); }
-void JQGetExamplesPath(void*, void*, void*, OrNull<MgErr*> err) { Refuse(err); }
-void JQGetExampleDescription(void*, void*, void*, void*, OrNull<MgErr*> err) { Refuse(err); }
-void JQGetInstalledDevices(void*, void*, void*, OrNull<MgErr*> err) { Refuse(err); }
+void JQCloseLibRefs(void* unused, OrNull<MgErr*> err) { Refuse(err); }
+void JQOpenLibRefs(void* unused, OrNull<MgErr*> err) { Refuse(err); }
+void JQLaunchExample(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetSoftwareName(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetExamplesPath(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetExampleDescription(void* unused, void* unused2, void* unused3, void* unused4, OrNull<MgErr*> err) { Refuse(err); }
+void JQGetInstalledDevices(void* unused, void* unused2, void* unused3, OrNull<MgErr*> err) { Refuse(err); }
 
 MgErr OnWSQDataUpdate(...) { return kNoErr; }
 MgErr OnWSQStatusUpdate(...) { return kNoErr; }

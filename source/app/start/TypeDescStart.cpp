@@ -33,11 +33,11 @@ static constinit struct : IDataObjects {
 } gDataObjects;
 
 static constinit struct : ITypeStrings {
-    MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, int32_t flags) override
+    MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, Bool32 removeTypedefs) override
     {
-        return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), flags);
+        return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), removeTypedefs);
     }
-    MgErr GetTypeDescFromDiagram(UHandle words, OrNull<TDR*> type, OrNull<const JQContext*> context) override
+    MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, OrNull<TDR*> type, OrNull<const JQContext*> context) override
     {
         return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, context);
     }

@@ -157,14 +157,14 @@ std::vector<LinkRef*> CollectDynamicCallerRefs(UDClassAPILinkObj* api)
 
 // -- What reaches the dynamic callers, too
 
-uint32_t UDClassAPILinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+uint32_t UDClassAPILinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
     const uint32_t count = AliasLinkObj::MarkApp_(mark, visited);
     LinkObj* const unit = m_unit ? m_unit->m_linkObj : nullptr;
     return unit && !unit->HasFlags(visited) ? count + unit->MarkApp(mark, visited) : count;
 }
 
-uint32_t UDClassAPILinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+uint32_t UDClassAPILinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = AliasLinkObj::MarkAppRefers_(mark, visited);
     for (LinkObj* const caller : CollectDynamicCallers(this))

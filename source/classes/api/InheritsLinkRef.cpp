@@ -23,7 +23,7 @@ int32_t UDClassLibInheritsLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadStat
 
 MgErr UDClassLibInheritsLinkRef::PossiblyLoadRefeeIfReferComplete(LoadState* load) { return MayLoadNow() ? LoadRefee(load) : kNoErr; }
 
-MgErr UDClassLibInheritsLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr UDClassLibInheritsLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     const LinkIdentity parent = Identity();  // this reference may go meanwhile

@@ -139,7 +139,7 @@ MgErr KQToUDClassAPILinkRef::RefeeAccessScopeChanged()
 // -- Loading and binding. A class that somebody calls needs its members, and those of its children, to which the call may be
 // dispatched.
 
-MgErr KQToUDClassAPILinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToUDClassAPILinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     const LinkRefWatcher self(this);

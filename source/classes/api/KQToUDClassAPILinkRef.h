@@ -51,7 +51,7 @@ public:
 protected:
     ~KQToUDClassAPILinkRef() override;
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
     void MarkCaller();  // it has to be compiled again
     void ForbidData(bool isForbidden) { m_isForbidden = isForbidden; }  // to who isn't a member
 

@@ -144,7 +144,7 @@ MgErr UDClassLibToMemberKQLinkRef::NewlyAdded(CreateOrLoad how)
     return CreateMemberAPIs(library, this, false);
 }
 
-MgErr UDClassLibToMemberKQLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr UDClassLibToMemberKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
     const bool wasQuiet = load->flags.Has(LoadStateFlags::kNoDlgForPolyKQInAppLibs);
     load->flags.Set(LoadStateFlags::kNoDlgForPolyKQInAppLibs);
@@ -169,7 +169,7 @@ static MgErr RetestOverride(UDClassAPILinkObj* api)
     return err ? err : api->TellRefersIChanged();
 }
 
-static MgErr HandDown(const std::vector<UDClassAPILinkObj*>& from, Gexon* unit)
+static MgErr HandDown(const std::vector<UDClassAPILinkObj*>& from, OrNull<Gexon*> unit)
 {
     std::deque<UDClassAPILinkObj*> apis(from.begin(), from.end());
     MgErr first = kNoErr;

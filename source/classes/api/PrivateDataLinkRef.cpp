@@ -43,7 +43,7 @@ static MgErr LoadFromImage(const std::string& image, const LinkIdentity& control
     return kCorruptErr;
 }
 
-MgErr UDClassLibToPrivDataCtlLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr UDClassLibToPrivDataCtlLinkRef::LoadRefeeInternal(LoadState* load)
 {
     if (LinkObj* const known = LinkObjFindByName(Identity(), kAnyKQLinkObjType)) {
         (void)known->Resolve(load);

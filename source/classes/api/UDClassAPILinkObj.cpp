@@ -28,7 +28,7 @@ UDClassAPILinkObj::~UDClassAPILinkObj()
 LinkObj* UDClassAPILinkObj::GetRealLinkObj() { return m_library; }
 
 LinkObj::ContainingLibraryResult UDClassAPILinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-    OrNull<const LinkIdentity**> identity)
+                                                                           OrNull<const LinkIdentity**> identity)
 {
     if (type != kAccessLibrary)
         return AliasLinkObj::CheckContainingLibrary(type, library, identity);
@@ -54,7 +54,7 @@ UDClassLibToMemberKQLinkRef* UDClassAPILinkObj::GetMemberRef() const
     return static_cast<UDClassLibToMemberKQLinkRef*>(ref);
 }
 
-Gexon* UDClassAPILinkObj::TrySetKQ(Gexon* unit)
+Gexon* UDClassAPILinkObj::TrySetKQ(OrNull<Gexon*> unit)
 {
     if (!GetMemberRef())
         m_unit = unit;
@@ -63,7 +63,7 @@ Gexon* UDClassAPILinkObj::TrySetKQ(Gexon* unit)
 
 // -- Leaving
 
-bool UDClassAPILinkObj::Purge(Bool32 direct, int32_t second) { return m_library->Purge(direct, second); }
+bool UDClassAPILinkObj::Purge(Bool32 direct, int32_t unused) { return m_library->Purge(direct, unused); }
 
 MgErr UDClassAPILinkObj::RemoveRecurse()
 {
@@ -222,7 +222,7 @@ MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load)
 
 // -- References
 
-MgErr APIToAPILinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr APIToAPILinkRef::LoadRefeeInternal(LoadState* load)
 {
     DBG_REPORT(kDWarn, "this function should never be called");
     MgErr err = kNoErr;
@@ -230,7 +230,7 @@ MgErr APIToAPILinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
     return err;
 }
 
-MgErr APIToNearestImplKQLinkRef::LoadRefeeInternal(OrNull<LoadState*>)
+MgErr APIToNearestImplKQLinkRef::LoadRefeeInternal(LoadState*)
 {
     DBG_REPORT(kDWarn, "this function should never be called");
     return kNotFoundErr;

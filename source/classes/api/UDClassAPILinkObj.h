@@ -25,8 +25,8 @@ public:
     std::string MemberName() const { return APIIdentToMemberName(Identity()); }
 
     Gexon* GetKQ() const { return m_unit; }  // null: the unit isn't in memory
-    void SetKQ(Gexon* unit) { m_unit = unit; }
-    Gexon* TrySetKQ(Gexon* unit);            // unless its class has a member of its own. Gives the unit that it has then
+    void SetKQ(OrNull<Gexon*> unit) { m_unit = unit; }
+    Gexon* TrySetKQ(OrNull<Gexon*> unit);    // unless its class has a member of its own. Gives the unit that it has then
     UDClassLibToMemberKQLinkRef* GetMemberRef() const;  // of its own class; null: the class inherits the member
 
     bool NeedsRefresh() const { return m_needsRefresh; }  // its class found another implementation
@@ -45,12 +45,12 @@ public:
     LinkObj* GetRealLinkObj() override;
     LinkObj* GetRealLinkObjForErrReport() override { return this; }
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-        OrNull<const LinkIdentity**> identity) override;
-    bool Purge(Bool32 direct, int32_t second) override;
+                                                            OrNull<const LinkIdentity**> identity) override;
+    bool Purge(Bool32 direct, int32_t unused) override;
     MgErr RemoveRecurse() override;
     bool HasConsentToPurge() override;
-    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override;
-    uint32_t MarkApp_(uint64_t mark, uint64_t visited) override;
+    uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited) override;
+    uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited) override;
     MgErr UpdateNameSelf(const LinkIdentity& newIdentity, ReferAction action) override;
     MgErr TellRefersIChanged() override;
     MgErr TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjBadEnum state) override;  // classes/library
@@ -99,7 +99,7 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override { return false; }
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 // From the API of a class to that of a child.
@@ -121,5 +121,5 @@ public:
     bool ConsentsToPurgeRefee() const override { return true; }
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };

@@ -17,9 +17,9 @@
 MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to) { return UDClassInstPtr::Copy(*from, to, nullptr); }
 MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value) { return value->SeparateFromDefaultDefault(); }
 
-MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, OrNull<void*> data)
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t tmi, OrNull<void*> data)
 {
-    return SeparateClassValues(typeMap->GetTME(index).GetTD(), data);
+    return SeparateClassValues(typeMap->GetTME(tmi).GetTD(), data);
 }
 
 MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstPtr* target)
@@ -28,7 +28,11 @@ MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstP
     return cls && !cls->CheckIsSameOrDescendant(target->GetClass()) ? kNoErr : kNotOfTargetClassErr;
 }
 
-MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t index, UDClassInstPtr* value) { return value->ReinitToDefaultDefault(typeMap->GetTME(index).GetTD()); }
+MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t tmi, UDClassInstPtr* value)
+{
+    return value->ReinitToDefaultDefault(typeMap->GetTME(tmi).GetTD());
+}
+
 MgErr UDClassInstResetForZeroIteration(const UDClassInstPtr* pattern, UDClassInstPtr* value) { return value->ResetForZeroIteration(*pattern); }
 bool UDClassInstNotEqualTest(const UDClassInstPtr* a, const UDClassInstPtr* b) { return UDClassInstPtr::NotEqual(*a, *b); }
 int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b) { return UDClassInstPtr::CompareData(*a, *b); }
@@ -87,7 +91,7 @@ static void StopCaller(const OMUDClass& cls, int32_t node, OrNull<DSHeader*> cal
 }
 
 MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, OrNull<DSHeader**> implementation, int32_t node,
-    OrNull<DSHeader*> caller)
+                                        OrNull<DSHeader*> caller)
 {
     if (!implementation) {
         DBG_REPORT(kDWarn, "Cannot pass NULL to UDClassInstGetDispatchDSH");

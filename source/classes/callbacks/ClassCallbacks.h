@@ -9,9 +9,9 @@ struct DSHeader;
 
 MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to);
 MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value);
-MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t index, OrNull<void*> data);  // all values inside
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t tmi, OrNull<void*> data);  // all values inside
 MgErr UDClassInstCompareDowncast(const UDClassInstPtr* value, const UDClassInstPtr* target);  // 0 or kNotOfTargetClassErr
-MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t index, UDClassInstPtr* value);          // becomes a copy of the type's default
+MgErr UDClassInstDeflate(const DSTM* typeMap, int32_t tmi, UDClassInstPtr* value);            // becomes a copy of the type's default
 MgErr UDClassInstResetForZeroIteration(const UDClassInstPtr* pattern, UDClassInstPtr* value);
 bool UDClassInstNotEqualTest(const UDClassInstPtr* a, const UDClassInstPtr* b);
 int32_t UDClassInstCompare(const UDClassInstPtr* a, const UDClassInstPtr* b);
@@ -21,7 +21,7 @@ void GetOfstOfOneLvlDataOfstForOMUDClass(OrNull<int32_t*> offset);
 int32_t UDClassInstGetDispatchIndex(const UDClassInstPtr* value, ConstPStr method, OrNull<int32_t*> index);
 // kClassNotInMemoryErr: the unit that began the caller's run has been told to stop.
 MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, OrNull<DSHeader**> implementation, int32_t node,
-    OrNull<DSHeader*> caller);
+                                        OrNull<DSHeader*> caller);
 
 extern "C" {
 MgErr JQClassMyMutationHistoryToG(OrNull<const UDClassInstPtr*> value, OrNull<UHandle*> history);

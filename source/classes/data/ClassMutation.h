@@ -33,7 +33,7 @@ struct MutationRecord {
     MutationRecord& operator=(MutationRecord&&) noexcept = default;
 
     // Old names first, in their order, then the current one; under one name the lowest version first.
-    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> context);
+    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> unused);
 
     [[nodiscard]] MgErr InitFromUDClass(OMUDClass* cls);  // what the class is now; kFailureErr: it has no parent
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;

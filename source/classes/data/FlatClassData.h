@@ -93,7 +93,7 @@ void WriteClassDataXML(XMLDataWriter* writer, const UDClassInstPtr& value);
 void WriteLibVersion(JQDataWriter* writer, const LibVersion& version);  // as UDClassReader_Bin reads it
 
 // The versions and levels of one value as they are. kMemErr: a level was passed over.
-[[nodiscard]] MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels);
+[[nodiscard]] MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levelCount);
 
 // Shows or logs a problem with class data, and gives the code to go on with.
 MgErr ReportClassDataProblem(MgErr error, bool loadedClassesOnly, const std::string& text);
@@ -114,7 +114,7 @@ struct ReadInstruction {
 };
 using ReadPlan = std::vector<ReadInstruction>;  // for levels of the ancestry, the topmost at the end
 
-// Reads the levels of a value, from the top down to cls. The last `matched` levels are stored as they are now. kCancelledErr:
+// Reads the levels of a value, from the top down to cls. The last matchedCount levels are stored as they are now. kCancelledErr:
 // the value became the class's default, which was reported.
-[[nodiscard]] MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matched, uint32_t* remainingBlocks,
+[[nodiscard]] MgErr ApplyReadInstructions(UDClassInstPtr* value, ReadPlan& plan, uint32_t matchedCount, uint32_t* remainingBlocks,
                                           OMUDClass* cls, UDClassReader* reader, bool loadedClassesOnly);

@@ -144,16 +144,16 @@ static MgErr CopyLevelBlocks(UDClassReader* reader, JQDataWriter* writer, uint32
     return kNoErr;
 }
 
-MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levels)
+MgErr CopyStoredLevels(UDClassReader* reader, JQDataWriter* writer, uint32_t levelCount)
 {
-    for (uint32_t i = 0; i < levels && !reader->GetError() && !writer->GetError(); i++) {
+    for (uint32_t i = 0; i < levelCount && !reader->GetError() && !writer->GetError(); i++) {
         LibVersion version;
         (void)reader->ReadLibVersion(version);
         WriteLibVersion(writer, version);
-        if (levels == 1 && version == kZeroVersion)
-            levels = 0;  // a default value has no data
+        if (levelCount == 1 && version == kZeroVersion)
+            levelCount = 0;  // a default value has no data
     }
-    if (const MgErr err = CopyLevelBlocks(reader, writer, levels))
+    if (const MgErr err = CopyLevelBlocks(reader, writer, levelCount))
         return err;
     return reader->GetError() ? reader->GetError() : writer->GetError();
 }

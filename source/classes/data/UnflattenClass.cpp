@@ -210,7 +210,7 @@ private:
 
 }  // namespace
 
-MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> expected, uint16_t flags, OrNull<UDClassInstPtr*> values, int32_t count, UDClassReader* reader)
+MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> expected, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count, UDClassReader* reader)
 {
     constexpr uint16_t kDropValues = 1;
     MgErr err = expected ? kNoErr : kNotFoundErr;

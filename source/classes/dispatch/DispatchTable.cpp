@@ -110,15 +110,15 @@ void DispatchTable::CopyColumnsOf(const DispatchTable& parent)
     }
 }
 
-void DispatchTable::AddColumn(int32_t methods)
+void DispatchTable::AddColumn(int32_t methodCount)
 {
     std::unique_ptr<Node>* to = &m_columns.emplace_back();
     do {
-        const int32_t count = std::min(methods, kMostEntriesInNode);
+        const int32_t count = std::min(methodCount, kMostEntriesInNode);
         *to = std::make_unique<Node>(count);
         to = &(*to)->next;
-        methods -= count;
-    } while (methods);
+        methodCount -= count;
+    } while (methodCount);
 }
 
 void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index)

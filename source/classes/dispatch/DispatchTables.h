@@ -47,7 +47,7 @@ public:
     // These throw std::bad_alloc.
     void SetDispatchEntry(int32_t index, OrNull<Gexon*> unit);  // outside of the table: nothing
     void CopyColumnsOf(const DispatchTable& parent);
-    void AddColumn(int32_t methods);
+    void AddColumn(int32_t methodCount);
     // The place of a method that the table's class introduces. The API and those that override it get the index.
     int32_t FindOrAddInLastColumn(const std::string& name, UDClassAPILinkObj* api);
 

@@ -198,7 +198,7 @@ MgErr OMUDClass::SetupFromLibrary()
     });
 }
 
-MgErr OMUDClass::SetupAsPlaceholder(const LinkIdentity& identity, Gexon* control)
+MgErr OMUDClass::SetupAsPlaceholder(const LinkIdentity& identity, OrNull<Gexon*> control)
 {
     return CodeOf([&]() -> MgErr {
         m_isPlaceholder = true;

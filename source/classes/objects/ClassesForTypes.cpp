@@ -58,7 +58,7 @@ public:
             *name = cls->GetIdentity().GetName();
         return bool(cls);
     }
-    int32_t DefinedType(const TDROMId& id, int32_t fallback) override
+    int32_t DefinedType(const TDROMId& id, Bool32 fallback) override
     {
         const ClassOfType cls(id, kFindLoadedClass);
         return cls ? cls->DefinedTypeAnswer() : fallback;
@@ -75,18 +75,18 @@ public:
             return kMemErr;
         return ValueAt(datum)->IsDefaultDefaultOf(cls.Get()) ? kNoErr : TakeDefaultOf(cls.Get(), ValueAt(datum));
     }
-    MgErr ReadData(const TDR& type, JQDataReader* reader, void* datum) override
+    MgErr ReadData(const TDR& type, JQDataReader* reader, OrNull<void*> datum) override
     {
         const TDUDClassInstDAZuImp* const id = ClassIdOf(type);
         const ClassOfType cls(id, kFindOrMakePlaceholder, ValueAt(datum));
         UDClassReader_Bin source(reader);
         return OMUDClass::Unflatten(cls.Get(), id ? id->GetFlags() : 0, ValueAt(datum), 1, &source);
     }
-    MgErr WriteData(const TDR& type, OrNull<JQDataWriter*> writer, const void* datum) override
+    MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) override
     {
         return OMUDClass::Flatten(writer, type, &ValueAt(datum), nullptr);
     }
-    int32_t FlatDataSize(const TDR& type, OrNull<JQDataWriter*> writer, const void* datum) override
+    int32_t FlatDataSize(const TDR& type, OrNull<JQDataWriter*> writer, OrNull<const void*> datum) override
     {
         uint32_t size = 0;
         if (const MgErr err = OMUDClass::Flatten(writer, type, &ValueAt(datum), &size))

@@ -15,7 +15,11 @@
 namespace {
 
 UDClassLibrary* LibraryOf(const Gexon* unit) { return unit->IsClassMember() ? static_cast<UDClassLibrary*>(unit->m_library) : nullptr; }
-UDClassAPILinkObj* APIOf(OrNull<LinkObj*> object) { return object && object->InheritsFrom(UDClassAPILinkObj::kType) ? static_cast<UDClassAPILinkObj*>(object) : nullptr; }
+
+UDClassAPILinkObj* APIOf(OrNull<LinkObj*> object)
+{
+    return object && object->InheritsFrom(UDClassAPILinkObj::kType) ? static_cast<UDClassAPILinkObj*>(object) : nullptr;
+}
 
 // The entry points that the unit implements in its class.
 std::vector<UDClassAPILinkObj*> APIsOfMember(const Gexon* unit)
@@ -127,26 +131,26 @@ public:
         return static_cast<const UDClassLibrary*>(udClass)->GetFriendshipGUID(library);
     }
 
-    MgErr ReserveUDClass(void* udClass, void* reservation) override
+    MgErr ReserveUDClass(void* classLibrary, void* reservation) override
     {
-        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(udClass))->GetClass())
+        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(classLibrary))->GetClass())
             ReserveUDClass_Internal(cls, *static_cast<KQReservation*>(reservation));
         return kNoErr;
     }
-    MgErr UnreserveUDClass(void* udClass, void* reservation) override
+    MgErr UnreserveUDClass(void* classLibrary, void* reservation) override
     {
-        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(udClass))->GetClass())
+        if (OMUDClass* const cls = static_cast<UDClassLibrary*>(static_cast<LinkObj*>(classLibrary))->GetClass())
             (void)UnreserveUDClass_Internal(cls, *static_cast<KQReservation*>(reservation));
         return kNoErr;
     }
-    MgErr ReserveUDClassAPI(void* udClass, void* reservation, OrNull<LinkObj*> api) override
+    MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) override
     {
-        ReserveUDClassAPI_Internal(static_cast<OMUDClass*>(udClass), *static_cast<KQReservation*>(reservation), APIOf(api));
+        ReserveUDClassAPI_Internal(static_cast<OMUDClass*>(omUDClass), *static_cast<KQReservation*>(reservation), APIOf(api));
         return kNoErr;
     }
-    MgErr UnreserveUDClassAPI(void* udClass, void* reservation, OrNull<LinkObj*> api) override
+    MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) override
     {
-        (void)UnreserveUDClassAPI_Internal(static_cast<OMUDClass*>(udClass), *static_cast<KQReservation*>(reservation), APIOf(api));
+        (void)UnreserveUDClassAPI_Internal(static_cast<OMUDClass*>(omUDClass), *static_cast<KQReservation*>(reservation), APIOf(api));
         return kNoErr;
     }
     void* GetTargetUDClass(OrNull<LinkObj*> api) override
@@ -156,7 +160,7 @@ public:
             ResolveImplementingUnit(target);
         return target && target->GetClassLibrary() ? target->GetClassLibrary()->GetClass() : nullptr;
     }
-    void AfterUnreserveClearDynKQTable(void* udClass) override { ::AfterUnreserveClearDynKQTable(static_cast<OMUDClass*>(udClass)); }
+    void AfterUnreserveClearDynKQTable(void* omUDClass) override { ::AfterUnreserveClearDynKQTable(static_cast<OMUDClass*>(omUDClass)); }
 };
 
 }  // namespace

@@ -140,11 +140,11 @@ MgErr OMUDClass::FillMemberKQLists()
     return ConfirmLists(kAllLists);
 }
 
-MgErr OMUDClass::ConfirmLists(int32_t which) const
+MgErr OMUDClass::ConfirmLists(int32_t listOrAll) const
 {
     if (!m_library || GetSetting("DbgSkipAssertIdentsAndKQsMatch"))
         return kNoErr;
-    for (int32_t list = which == kAllLists ? 0 : which; list < (which == kAllLists ? kAllLists : which + 1); list++) {
+    for (int32_t list = listOrAll == kAllLists ? 0 : listOrAll; list < (listOrAll == kAllLists ? kAllLists : listOrAll + 1); list++) {
         const std::vector<LinkIdentity>& identities = m_library->MemberIdentities(list);
         const std::vector<Gexon*>& units = m_members[list];
         if (units.size() != identities.size()) {
@@ -161,11 +161,11 @@ MgErr OMUDClass::ConfirmLists(int32_t which) const
     return kNoErr;
 }
 
-MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t position, int32_t list)
+MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t index, int32_t list)
 {
-    if (uint32_t(position) >= m_members[list].size())
+    if (uint32_t(index) >= m_members[list].size())
         return kArgErr;
-    m_members[list][position] = unit;
+    m_members[list][index] = unit;
     return kNoErr;
 }
 
@@ -183,7 +183,7 @@ static Gexon* FindIn(const std::vector<Gexon*>& units, const std::string& name)
     return nullptr;
 }
 
-Gexon* OMUDClass::FindMemberKQ(int32_t usage, const std::string& name) const
+Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& name) const
 {
     enum { kAnyMember = 0, kControl = 1, kDynamic = 2, kDispatched = 3, kStatic = 4, kInheritedStatic = 5, kLastUsage = 9 };
     const bool isControl = m_control && (PathRef::StringsEqual(m_control->m_identity.SimpleName(), name, kIgnoreCase) || (usage == kControl && name.empty()));

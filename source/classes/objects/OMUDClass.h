@@ -15,6 +15,10 @@
 #include <atomic>
 #include <deque>
 
+// Which members are looked through. 0: all. 1: the control of the private data. 2: the dynamic ones. 3: what calls are dispatched to.
+// 4: the static ones. 5: those of the parents, too. 6 to 9: none.
+using MemberKQUsage = int32_t;
+
 class ITargetPlatformAlignment;
 class UDClassLibrary;
 class UDClassReader;
@@ -31,7 +35,7 @@ public:
     // -- Building, once. After an error it is of no use.
     [[nodiscard]] MgErr InitAsUltimateBaseClass();
     [[nodiscard]] MgErr SetupFromLibrary();
-    [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, Gexon* control);  // the control may be null
+    [[nodiscard]] MgErr SetupAsPlaceholder(const LinkIdentity& identity, OrNull<Gexon*> control);  // the control may be null
     [[nodiscard]] MgErr ComputeInstanceSize();
     [[nodiscard]] MgErr SetParentClass(OMUDClass* parent);  // who has it among its children then
     [[nodiscard]] MgErr ComputeFlatHead();                  // then
@@ -109,8 +113,8 @@ public:
     int32_t InflationCount() const { return m_inflationCount; }  // how many data are values of it
     // ... but for those in the data of classes that hold each other, and in its own methods; as they were when somebody last looked.
     int32_t ClassHoldingInflationCount() const { return m_inflationCount - m_heldByClasses - m_heldByMethods; }
-    void SetHeldByClasses(int32_t values) { m_heldByClasses = values; }
-    void SetHeldByMethods(int32_t values) { m_heldByMethods = values; }
+    void SetHeldByClasses(int32_t count) { m_heldByClasses = count; }
+    void SetHeldByMethods(int32_t count) { m_heldByMethods = count; }
     // Values keep their class: the one who found it may make the first just after it was removed. Both are for who has a
     // reference of his own.
     void CountInflation()
@@ -135,11 +139,11 @@ public:
     // -- Its members, in the order of the library's lists. kArgErr: no such place. kFailureErr: the lists don't fit.
     static constexpr int32_t kAllLists = 3;
     [[nodiscard]] MgErr FillMemberKQLists();
-    [[nodiscard]] MgErr ConfirmLists(int32_t which) const;
-    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t position, int32_t list);
+    [[nodiscard]] MgErr ConfirmLists(int32_t listOrAll) const;
+    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, int32_t list);
     void InsertMemberKQ(Gexon* unit, int32_t list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
-    Gexon* FindMemberKQ(int32_t usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
+    Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
     // -- Dispatch and reservation (classes/dispatch)
     int32_t GetDispatchIndex(const std::string& method);
@@ -154,8 +158,8 @@ public:
     static uint32_t FlattenXML(OrNull<XMLDataWriter*> writer, ConstPStr label, OrNull<const UDClassInstPtr*> value);
     // What stands before the data of its values as they are written now, unless a look-up by that name would give another class.
     std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }
-    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> expected, uint16_t flags, OrNull<UDClassInstPtr*> values, int32_t count,
-        UDClassReader* reader);
+    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> expected, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+                                         UDClassReader* reader);
 
 private:
     ~OMUDClass() override;

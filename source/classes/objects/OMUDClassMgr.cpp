@@ -407,7 +407,7 @@ static MgErr LoadClassOf(const LinkIdentity& identity, UDClassLibrary** library)
 }
 
 MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
-    OrNull<Gexon*> control, OMUDClass** made)
+                                  OrNull<Gexon*> control, OMUDClass** made)
 {
     if (mode == kByClass && !library) {
         const MgErr err = LoadClassOf(identity, &library);
@@ -423,7 +423,7 @@ MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mo
 }
 
 MgErr OMUDClassMgr::SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
-    OrNull<Gexon*> control, OrNull<OMUDClass**> made)
+                                 OrNull<Gexon*> control, OrNull<OMUDClass**> made)
 {
     if (!old || !made) {
         DBG_REPORT(kDWarn, "Do not pass NULL to SummonZombie");

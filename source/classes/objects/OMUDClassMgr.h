@@ -36,12 +36,12 @@ public:
     MgErr CreateCacheForId(const TDROMId&) override { return kNotSupportedErr; }
     MgErr AddClass(OMClass* cls) override;
     MgErr RemoveClass(OMClass* cls) override;
-    MgErr AddClass(const TDROMId&, const std::string&, const std::string&, const std::string&) override { return kArgErr; }
+    MgErr AddClass(const TDROMId&, const std::string& name, const std::string& localName, const std::string& dataName) override { return kArgErr; }
     bool IsParent(const TDROMId& ancestor, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
-    [[nodiscard]] MgErr SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity,
-        OrNull<OMUDClass*> parent, OrNull<Gexon*> control, OrNull<OMUDClass**> made);
+    [[nodiscard]] MgErr SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
+                                     OrNull<Gexon*> control, OrNull<OMUDClass**> made);
 
     // Data that waited for a class of that name are of this one from now on.
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
@@ -60,7 +60,7 @@ private:
     friend MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
     friend MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OMUDClass** made, bool goesWhenUnused);
     friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
-        OrNull<OMUDClass**> made);
+                                    OrNull<OMUDClass**> made);
     friend bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> context, OrNull<OMUDClass**> found, ClassLookup lookup);
 
     // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
@@ -85,7 +85,7 @@ private:
     OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
     MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
-        OrNull<Gexon*> control, OMUDClass** made);
+                        OrNull<Gexon*> control, OMUDClass** made);
 
     // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
     // classes; it goes on when another manager follows.
@@ -118,7 +118,7 @@ MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> foun
 // Gives the class itself if somebody has loaded it meanwhile.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OMUDClass** made, bool goesWhenUnused = false);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
-    OrNull<OMUDClass**> made);
+                                       OrNull<OMUDClass**> made);
 MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
 MgErr ReplaceClassDataInContext(OMUDClass* old);
 

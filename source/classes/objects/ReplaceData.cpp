@@ -171,9 +171,9 @@ static int32_t Count(CountingWalk walk, const TDR& type, OrNull<void*> data)
 int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, OrNull<void*> data) { return Count(CountingWalk(cls), type, data); }
 int32_t CountAllClassValues(const TDR& type, OrNull<void*> data) { return Count(CountingWalk(nullptr, true), type, data); }
 
-MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* oldClass)
+MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* oldOMUDClass)
 {
-    auto* const cls = static_cast<OMUDClass*>(oldClass);
+    auto* const cls = static_cast<OMUDClass*>(oldOMUDClass);
     return ReplaceClassValues(cls, cls->Successor(), type, data);
 }
 

@@ -13,7 +13,7 @@ int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, OrNull<v
 int32_t CountAllClassValues(const TDR& type, OrNull<void*> data);
 
 // The class that is replaced, by the one that took its place.
-MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* oldClass);
+MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* oldOMUDClass);
 // The same in all data of a unit.
 MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass);
 int32_t CountClassValuesInKQ(Gexon* unit, OrNull<const OMUDClass*> cls);

@@ -100,7 +100,7 @@ static MgErr Grow(GnrcList list, int32_t growBy)
     return kNoErr;
 }
 
-MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t index)
+MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize, int32_t growBy, int32_t positionOrEnd)
 {
     if (!Accepts(BlockOf(list), elementSize, "NULL or bogus GnrcList in GenericListInsert()"))
         return kArgErr;
@@ -115,10 +115,10 @@ MgErr GenericListInsert(GnrcList list, const void* element, int32_t elementSize,
         if (own >= 0)
             element = reinterpret_cast<uint8_t*>(*list) + own;
     }
-    return FixedGenericListInsert(*list, element, elementSize, index);
+    return FixedGenericListInsert(*list, element, elementSize, positionOrEnd);
 }
 
-MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, int32_t index)
+MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t elementSize, int32_t positionOrEnd)
 {
     if (!Accepts(list, elementSize, "NULL or bogus FixedGenericList in FixedGenericListInsert()"))
         return kArgErr;
@@ -128,7 +128,7 @@ MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t
     }
     if (list->count == list->capacity)
         return kMemErr;
-    uint8_t* place = ElementAt(list, Pin(index, 0, list->count));
+    uint8_t* place = ElementAt(list, Pin(positionOrEnd, 0, list->count));
     const bool movesToo = OffsetInList(list, element) >= place - reinterpret_cast<uint8_t*>(list);
     std::memmove(place + elementSize, place, ElementAt(list, list->count) - place);
     std::memcpy(place, static_cast<const uint8_t*>(element) + (movesToo ? elementSize : 0), elementSize);
@@ -136,14 +136,14 @@ MgErr FixedGenericListInsert(FixedGenericList list, const void* element, int32_t
     return kNoErr;
 }
 
-int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t index)
+int32_t GenericListDelete(GnrcList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd)
 {
     if (!Accepts(BlockOf(list), elementSize, "NULL or bogus GnrcList in GenericListDelete()"))
         return 0;
-    return FixedGenericListDelete(*list, out, elementSize, index);
+    return FixedGenericListDelete(*list, out, elementSize, indexOrEnd);
 }
 
-int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t index)
+int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t elementSize, int32_t indexOrEnd)
 {
     if (!Accepts(list, elementSize, "NULL or bogus FixedGenericList in FixedGenericListDelete()"))
         return 0;
@@ -154,7 +154,7 @@ int32_t FixedGenericListDelete(FixedGenericList list, OrNull<void*> out, int32_t
             ClearMem(out, elementSize);
         return 0;
     }
-    uint8_t* place = ElementAt(list, Pin(index, 0, list->count - 1));
+    uint8_t* place = ElementAt(list, Pin(indexOrEnd, 0, list->count - 1));
     uint8_t* last = ElementAt(list, list->count - 1);
     if (out)
         std::memcpy(out, place, elementSize);

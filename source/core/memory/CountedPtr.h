@@ -14,7 +14,7 @@ public:
     CountedPtr& operator=(const CountedPtr& other) { return *this = other.m_object; }
     CountedPtr& operator=(CountedPtr&& other) noexcept { std::swap(m_object, other.m_object); return *this; }
     // Takes the new reference first: the old object may hold the last one to the new.
-    CountedPtr& operator=(T* object)
+    CountedPtr& operator=(OrNull<T*> object)
     {
         CountedPtr taken(object);
         std::swap(m_object, taken.m_object);

@@ -56,7 +56,7 @@ MgErr DSCheckPtr(OrNull<const void*> pointer);  // only null is wrong
 uint32_t DSMaxMem();
 MgErr DSMemStats(OrNull<MemStatsRec*> stats);  // 0 or kCorruptErr; null only checks the zone
 // The same, word by word; each may be null.
-MgErr DSMemStats2(uint32_t* freeTotal, uint32_t* freeLargest, uint32_t* freeCount, uint32_t* allocTotal,
+MgErr DSMemStats2(OrNull<uint32_t*> freeTotal, OrNull<uint32_t*> freeLargest, OrNull<uint32_t*> freeCount, OrNull<uint32_t*> allocTotal,
                   OrNull<uint32_t*> allocLargest, OrNull<uint32_t*> pointerCount, OrNull<uint32_t*> unlockedHandles,
                   OrNull<uint32_t*> lockedHandles, OrNull<uint32_t*> reserved0, OrNull<uint32_t*> reserved1, OrNull<uint32_t*> reserved2,
                   OrNull<uint32_t*> reserved3);
@@ -86,7 +86,7 @@ void AZHPurge(void* handle);
 void AZHNoPurge(void* handle);
 
 void ClearMem(void* data, uint32_t size);
-void MoveBlock(const void* source, void* destination, uint32_t size);  // ranges may overlap
+void MoveBlock(OrNull<const void*> source, void* destination, uint32_t size);  // ranges may overlap
 void SwapBlock(void* a, void* b, uint32_t size);
 int32_t BlockCmp(const void* a, const void* b, uint32_t size);         // difference of the first differing bytes
 
@@ -109,7 +109,7 @@ using MemFullProc = void (*)(uint32_t size);
 void MemSetFullProc(OrNull<MemFullProc> proc);
 // Called with 0 before the zone's lock is asked for and with 1 once it is held, not at its release.
 using MemMutexAccessProc = void (*)(int32_t held);
-void MemSetMutexAccessProc(MemMutexAccessProc proc);
+void MemSetMutexAccessProc(OrNull<MemMutexAccessProc> proc);
 
 IServiceObject* MemoryManagerService();
 

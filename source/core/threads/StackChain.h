@@ -26,7 +26,7 @@ public:
 
 class NULLStackDecoder : public StackDecoder {
 public:
-    void SetDecodeLevel(StackInfo) override {}
+    void SetDecodeLevel(StackInfo level) override {}
     std::unique_ptr<StackCrawl> GetStackCrawl() override;
 };
 

@@ -91,14 +91,14 @@ static MgErr Wait(ThEvent event, int32_t ms, OrNull<ThPumpProc> pump, int32_t ar
     return err;
 }
 
-MgErr ThEventWaitWithTimeout(ThEvent event, int32_t ms) { return IsEvent(event) ? Wait(event, ms, nullptr, 0) : kArgErr; }
+MgErr ThEventWaitWithTimeout(ThEvent event, int32_t timeoutMs) { return IsEvent(event) ? Wait(event, timeoutMs, nullptr, 0) : kArgErr; }
 MgErr ThEventWait(ThEvent event) { return ThEventWaitWithTimeout(event, -1); }
 
-MgErr ThEventWaitAndPump(ThEvent event, OrNull<ThPumpProc> pump, int32_t intervalMs, int32_t arg)
+MgErr ThEventWaitAndPump(ThEvent event, OrNull<ThPumpProc> pump, int32_t periodMs, int32_t arg)
 {
     if (pump)
         pump(arg);
-    return IsEvent(event) ? Wait(event, pump ? intervalMs : -1, pump, arg) : kArgErr;
+    return IsEvent(event) ? Wait(event, pump ? periodMs : -1, pump, arg) : kArgErr;
 }
 
 IServiceObject* ThEventService()

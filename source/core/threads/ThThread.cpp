@@ -128,9 +128,9 @@ bool Spawn(ThThread thread, const char* name) try {
 
 }  // namespace
 
-MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> arg, const char* name)
+MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, const char* name)
 {
-    *thread = NewThread(proc, arg);
+    *thread = NewThread(proc, argument);
     if (!*thread)
         return kMemErr;
     if (Spawn(*thread, name))
@@ -249,11 +249,11 @@ MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, 
     return kNoErr;
 }
 
-void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> data, QuadChar kind)
+void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kind)
 {
     if (!thread)
         return;
-    thread->userData = data;
+    thread->userData = userData;
     thread->userDataKind = kind;
 }
 

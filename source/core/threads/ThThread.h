@@ -28,7 +28,7 @@ enum ThPriority : int32_t { kThBackground, kThNormal, kThHigh, kThVeryHigh, kThC
 
 // kMemErr: no memory, no task, or the registry is full; *thread is null then. The record lives on
 // after the thread has ended, until ThThreadDestroy.
-[[nodiscard]] MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> arg, const char* name);
+[[nodiscard]] MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, const char* name);
 void ThThreadDestroy(OrNull<ThThread> thread);
 [[nodiscard]] MgErr ThThreadRegisterCurrent(ThThread* thread);  // adopts the calling task
 void ThInitStartUpThread();
@@ -39,7 +39,7 @@ int32_t ThThreadGetIndex(OrNull<ThThread> thread);  // null: the calling thread'
 MgErr ThThreadSetPriority(ThThread thread, ThPriority level);
 ThPriority ThThreadGetPriority(ThThread thread);
 MgErr ThSetSystemPriority(ThPriority level, OrNull<const int32_t*> newPriority, OrNull<int32_t*> oldPriority);
-void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> data, QuadChar kind);
+void ThThreadSetUserData(OrNull<ThThread> thread, OrNull<void*> userData, QuadChar kind);
 QuadChar ThThreadGetUserData(OrNull<ThThread> thread, void** data);
 // The calling thread's, if it is of that kind; else null. Inline, because each call of a sub-unit asks.
 inline void* ThThreadOwnData(QuadChar kind)

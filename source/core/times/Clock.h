@@ -3,6 +3,9 @@
 #include "core/Types.h"
 #include <compare>
 
+// A moment on the clock of MilliSecs, which wraps every 49 days.
+using ClockTime = uint32_t;
+
 // Seconds since 1904-01-01 00:00:00 UTC as a signed fixed-point number with 64 bits on either side of the
 // point, most significant word first. The fraction is never negative: 0.25 s before the epoch is -1 and 0.75.
 // Files, peers and compiled programs hold it as it lies here.
@@ -81,4 +84,4 @@ void GetCurrentSecsAndMillis(SecsAndMillis* now);
 
 uint32_t MilliSecs();  // since some moment before start-up; it wraps every 49 days
 // a - b, right across the wrap: positive when a is later.
-constexpr int32_t MillisecCmp(uint32_t a, uint32_t b) { return int32_t(a - b); }
+constexpr int32_t MillisecCmp(ClockTime a, ClockTime b) { return int32_t(a - b); }

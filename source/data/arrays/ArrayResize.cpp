@@ -85,9 +85,9 @@ MgErr ResizeVector(uint32_t eltSize, uint32_t headerSize, UHandle* array, uint32
     return err;
 }
 
-MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> a, OrNull<UHandle> b)
+MgErr FlatVectorResize2(uint32_t eltSize, uint32_t headerSize, UHandle* array, OrNull<UHandle> sizeOfA, OrNull<UHandle> sizeOfB)
 {
-    return ResizeVector(eltSize, headerSize, array, std::min(FirstSize(a), FirstSize(b)));
+    return ResizeVector(eltSize, headerSize, array, std::min(FirstSize(sizeOfA), FirstSize(sizeOfB)));
 }
 
 static MgErr ResizeToSizes(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, const int32_t* sizes)
@@ -111,14 +111,14 @@ MgErr FlatArrayResize(uint32_t eltSize, uint32_t headerSize, int32_t dimensions,
     return ResizeToSizes(eltSize, headerSize, dimensions, array, sizesOf ? SizesIn(sizesOf) : kNoSizes);
 }
 
-MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> a, OrNull<UHandle> b)
+MgErr FlatArrayResize2(uint32_t eltSize, uint32_t headerSize, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOfA, OrNull<UHandle> sizesOfB)
 {
-    if (!a || !b)
-        return FlatArrayResize(eltSize, headerSize, dimensions, array, a ? a : b);
+    if (!sizesOfA || !sizesOfB)
+        return FlatArrayResize(eltSize, headerSize, dimensions, array, sizesOfA ? sizesOfA : sizesOfB);
     if (!IsDimensionCount(dimensions))
         return kArgErr;
     int32_t sizes[kMaxDimensions];
-    std::transform(SizesIn(a), SizesIn(a) + dimensions, SizesIn(b), sizes, [](int32_t x, int32_t y) { return std::min(x, y); });
+    std::transform(SizesIn(sizesOfA), SizesIn(sizesOfA) + dimensions, SizesIn(sizesOfB), sizes, [](int32_t x, int32_t y) { return std::min(x, y); });
     return ResizeToSizes(eltSize, headerSize, dimensions, array, sizes);
 }
 

@@ -105,8 +105,8 @@ template <class T> static MgErr Resize(OrNull<UHandle*> matrix, const int32_t* r
 
 namespace {
 struct Range {
-    template <class T> Range(const Cells<T>& of, OrNull<const int32_t*> firstRow, const int32_t* lastRow,
-        OrNull<const int32_t*> firstColumn, const int32_t* lastColumn)
+    template <class T> Range(const Cells<T>& of, OrNull<const int32_t*> firstRow, const int32_t* lastRow, OrNull<const int32_t*> firstColumn,
+                             const int32_t* lastColumn)
         : top(IndexAt(firstRow)), bottom(IndexAt(lastRow, std::max<int64_t>(of.rows - 1, 0))), left(IndexAt(firstColumn)),
           right(IndexAt(lastColumn, std::max<int64_t>(of.columns - 1, 0)))
     {
@@ -171,7 +171,7 @@ template <class T> static MgErr GetDiagonal(UHandle matrix, OrNull<const int32_t
 }
 
 template <class T, class Value> static MgErr SetDiagonal(OrNull<UHandle*> matrix, OrNull<const int32_t*> row, OrNull<const int32_t*> column,
-    int64_t count, Value value)
+                                                         int64_t count, Value value)
 {
     if (!matrix || count < 1)
         return kNoErr;
@@ -195,7 +195,7 @@ template <class T> static MgErr SetDiagonalScalar(OrNull<UHandle*> matrix, const
 }
 
 template <class T> static MgErr SetDiagonalFrom(OrNull<UHandle*> matrix, const int32_t* row, const int32_t* column, OrNull<UHandle> from,
-    bool isVector)
+                                                bool isVector)
 {
     const Source source(from, matrix ? *matrix : nullptr);
     if (source.Error())
@@ -269,7 +269,7 @@ template <class T, class Cell> static MgErr SetSelected(UHandle* matrix, const S
 static bool IsWired(OrNull<const int32_t*> index) { return index && *index != kMatrixElementsUnwiredIndex; }
 
 template <class T> static MgErr SetSelectedFrom(OrNull<UHandle*> matrix, OrNull<UHandle> rows, const int32_t* row, OrNull<UHandle> columns,
-    const int32_t* column, OrNull<UHandle> from)
+                                                const int32_t* column, OrNull<UHandle> from)
 {
     if (!matrix)
         return kNoErr;

@@ -194,8 +194,7 @@ static MgErr StoreOldType(const TDR& td, Int16Array*** newType, bool toVersion4)
 }
 
 MgErr ConvertOldFlatData(OrNull<Int16Array**> type, OrNull<Int16Array***> newType, OrNull<LStrHandle> data, OrNull<LStrHandle*> newData,
-    OrNull<const JQContext*> context,
-                         bool toVersion4)
+                         OrNull<const JQContext*> context, bool toVersion4)
 {
     return CodeOf([&]() -> MgErr {
         const bool hasType = type && (*type)->count > 0;

@@ -30,6 +30,5 @@ TDVintage ClassifyOldTD(const void* record, uint32_t length);
 
 // A type and, if wanted, a datum of it, between what clients of version 4 know and this version. Either output may be
 // null. kArgErr: no type for the data, or something damaged; both outputs are as they were.
-[[nodiscard]] MgErr ConvertOldFlatData(OrNull<Int16Array**> type, OrNull<Int16Array***> newType, OrNull<LStrHandle> data,
-    OrNull<LStrHandle*> newData, OrNull<const JQContext*> context,
-                                       bool toVersion4);
+[[nodiscard]] MgErr ConvertOldFlatData(OrNull<Int16Array**> type, OrNull<Int16Array***> newType, OrNull<LStrHandle> data, OrNull<LStrHandle*> newData,
+                                       OrNull<const JQContext*> context, bool toVersion4);

@@ -213,7 +213,7 @@ MgErr SetArraySzAndInflateNewElt(int16_t** type, int32_t typeOffset, int32_t dim
     return count < 0 ? kArgErr : SetArraySzAndInflateNewEltTDR(TypeAt(type, typeOffset), dimensions, array, count);
 }
 
-MgErr VectorResize(int16_t** type, UHandle* array, UHandle sizeOf)
+MgErr VectorResize(int16_t** type, UHandle* array, OrNull<UHandle> sizeOf)
 {
     return TDRVectorResize(TypeOf(*type), array, reinterpret_cast<int32_t**>(sizeOf));
 }

@@ -29,7 +29,7 @@ void* FlattenData(void* buffer, int16_t** type, OrNull<const void*> datum);  // 
 // The type is that of the elements, at an offset in the record. kArgErr: a negative size.
 MgErr SetArraySize(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count);
 MgErr SetArraySzAndInflateNewElt(int16_t** type, int32_t typeOffset, int32_t dimensions, UHandle* array, int32_t count);
-MgErr VectorResize(int16_t** type, UHandle* array, UHandle sizeOf);
+MgErr VectorResize(int16_t** type, UHandle* array, OrNull<UHandle> sizeOf);
 // Of an array or a string that is an element of a cluster. The length word of a string is the caller's. kArgErr: also for
 // a null handle, unless it is to stay empty.
 MgErr CINSetArraySize(OrNull<UHandle> array, const int16_t* cluster, int32_t elmtNum, int32_t count);

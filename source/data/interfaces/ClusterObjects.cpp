@@ -129,7 +129,7 @@ private:
 }
 
 MgErr JQClusterInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
-    OrNull<IJQData**> object)
+                                OrNull<IJQData**> object)
 {
     if (!object || !typeDesc)
         return kArgErr;

@@ -42,7 +42,7 @@ public:
     MgErr Equals(IJQData* other, Bool32* equal) override { return DataObjectEquals(this, other, equal); }
     MgErr Copy(IJQData** copy) override { return JQDataInterfaceFactory(m_typeDesc, GetInternalDataPtr(false), kCopyDatum, true, copy); }
 
-    MgErr SetInternalDataPtr(void*) override
+    MgErr SetInternalDataPtr(void* datum) override
     {
         DBG_REPORT(kDWarn, "Invalid call to SetInternalDataPtr for non-pointer interface");
         return kArgErr;

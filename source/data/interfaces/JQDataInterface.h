@@ -18,8 +18,8 @@ using ArraySpecifier = SubArray;
 class IJQData : public IUnknown {
 public:
     virtual MgErr GetType(IJQTypeDescriptor** type) = 0;       // with a reference for the caller
-    virtual MgErr Equals(IJQData* other, Bool32* equal) = 0;   // type and value
-    virtual MgErr Copy(IJQData** copy) = 0;                    // with a datum of its own
+    virtual MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) = 0;  // type and value
+    virtual MgErr Copy(OrNull<IJQData**> copy) = 0;            // with a datum of its own
 
 protected:
     ~IJQData() = default;
@@ -219,7 +219,7 @@ enum DataObjectMode : int32_t {
 // Datum: for strings and arrays the slot of the handle. Resizable: for arrays.
 // kNotImplementedErr: no objects for this type. kFailureErr: a type object that isn't the engine's own.
 [[nodiscard]] MgErr JQDataInterfaceFactory(OrNull<IJQTypeDescriptor*> type, OrNull<void*> datum, DataObjectMode mode, bool resizable,
-    OrNull<IJQData**> object);
+                                           OrNull<IJQData**> object);
 [[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, OrNull<IJQData**> object);
 [[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, OrNull<IJQTypeDescriptor**> object);
 

@@ -69,7 +69,8 @@ static MakeProc MakerOf(int16_t typeCode)
     return kTCInt8 <= plain && plain <= kTCComplexExt ? kMakers[plain - 1] : nullptr;
 }
 
-MgErr JQNumericInterfaceFactory(int16_t typeCode, OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, OrNull<IJQData**> object)
+MgErr JQNumericInterfaceFactory(FileTypeCode typeCode, OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy,
+                                OrNull<IJQData**> object)
 {
     if (!object || !typeDesc || (makeCopy && !data))
         return kArgErr;

@@ -281,7 +281,7 @@ static MgErr NewCopy(IJQTypeDescriptor* typeDesc, OrNull<LStrHandle> source, IJQ
 }
 
 MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
-    OrNull<IJQData**> object)
+                               OrNull<IJQData**> object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;

@@ -41,18 +41,18 @@ MgErr CopyDataTDRPtr(OrNull<const TDR*> type, OrNull<const void*> source, OrNull
 
 // Flattened strings
 
-MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t index, OrNull<const void*> datum, uint32_t version, int32_t typeFlags,
-                        OrNull<UHandle*> type, Bool32 includeSizes, int16_t order)
+MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t index, OrNull<const void*> datum, uint32_t version,
+                        Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, ByteOrderSelector16 order)
 {
     const TDR& datumTD = TypeAt(map, index);
-    const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, typeFlags) ? kXMLUnreadableErr : kNoErr;
+    const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, removeTypedefs) ? kXMLUnreadableErr : kNoErr;
     const uint32_t drop = includeSizes ? 0 : BytesOfLeadingSizes(datumTD);
     const MgErr err = FlattenInLStrCore(string, datumTD, datum, version, drop, EndianizerFromSelector(order));
     return err ? err : typeErr;
 }
 
-MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t index, OrNull<void*> datum, int32_t options, OrNull<Gexon*> caller,
-                            Bool32 sizesIncluded, int32_t order, OrNull<void*> remaining, Bool32 asView)
+MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t index, OrNull<void*> datum, FlatDataOptions options,
+                            OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView)
 {
     return UnFlattenFromLStr(string, TypeAt(map, index), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),
@@ -65,7 +65,7 @@ MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t index,
 }
 
 MgErr UnFlattenJQXMLDSTM(OrNull<LStrHandle> text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
-    OrNull<Gexon*> caller)
+                         OrNull<Gexon*> caller)
 {
     return UnFlattenJQXML(text, TypeAt(map, index), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
 }
@@ -104,17 +104,16 @@ static int64_t UsedBytes(OrNull<UHandle> source, int32_t headerSize, int32_t dim
     return overflow ? INT64_MAX : headerSize + int64_t(count) * eltSize;
 }
 
-MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions,
-    int32_t eltSize,
-                            Bool32 allocate)
+MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions,
+                            int32_t eltSize, Bool32 allocate)
 {
     if (!destination)
         return kArgErr;
     const int64_t size = UsedBytes(source, headerSize, dimensions, eltSize);
-    if (size > capacity)
+    if (size > capacityInBytes)
         return kArgErr;
     if (allocate > 0 && source && !*destination) {
-        const int64_t room = std::max(int64_t(eltSize) * capacity + 4, size);
+        const int64_t room = std::max(int64_t(eltSize) * capacityInBytes + 4, size);
         *destination = room <= INT32_MAX ? DSNewHandle(room) : nullptr;
         if (!*destination)
             return kMemErr;

@@ -129,9 +129,9 @@ int32_t Walk::Visit(const TDR& type, uint8_t* start, uint8_t* end) const
     return isBlock;
 }
 
-int32_t DSVisitProc(DataVisitProc visit, bool postOrder, void* context, const TDR& type, void* start, void* end)
+int32_t DSVisitProc(DataVisitProc visit, bool postOrder, OrNull<void*> argument, const TDR& type, void* start, void* end)
 {
-    return Walk{visit, postOrder, context}.Visit(type, static_cast<uint8_t*>(start), static_cast<uint8_t*>(end));
+    return Walk{visit, postOrder, argument}.Visit(type, static_cast<uint8_t*>(start), static_cast<uint8_t*>(end));
 }
 
 // Statistics

@@ -79,14 +79,14 @@ static MgErr FlattenNumbers(LStrHandle* string, const TDR& type, const void* dat
     return kNoErr;
 }
 
-MgErr FlattenInLStrCore(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum, uint32_t version, uint32_t drop,
-    const Endianizer* order)
+MgErr FlattenInLStrCore(OrNull<LStrHandle*> string, const TDR& type, OrNull<const void*> datum, uint32_t version, uint32_t dropSize,
+                        const Endianizer* order)
 {
     if (!string)
         return kNoErr;
-    if (!drop && datum && type.IsStringOnly())
+    if (!dropSize && datum && type.IsStringOnly())
         return FlattenText(string, *static_cast<const LStrHandle*>(datum), order);
-    if (const uint32_t plainSize = !drop && datum ? PlainFlatSize(type, version, order) : 0)
+    if (const uint32_t plainSize = !dropSize && datum ? PlainFlatSize(type, version, order) : 0)
         return FlattenNumbers(string, type, datum, plainSize, order);
     JQDataWriter writer(nullptr, version, order);
     const uint32_t size = type.FlatDataSize(&writer, datum);
@@ -100,10 +100,10 @@ MgErr FlattenInLStrCore(OrNull<LStrHandle*> string, const TDR& type, OrNull<cons
         text->cnt = 0;  // nobody is to take the rest of the block for data
         return err;
     }
-    if (!size || !drop)
+    if (!size || !dropSize)
         return kNoErr;
-    text->cnt = size - drop;
-    MoveBlock(text->str + drop, text->str, text->cnt);
+    text->cnt = size - dropSize;
+    MoveBlock(text->str + dropSize, text->str, text->cnt);
     return DSSetHandleSize(*string, kLStrHeader + text->cnt);
 }
 
@@ -186,7 +186,7 @@ static MgErr UnflattenByStream(const FlatBytes& text, const TDR& type, OrNull<vo
 }
 
 MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context, uint32_t version,
-                            int32_t sizesIncluded, const Endianizer* order, OrNull<void*> remaining, int32_t asView, bool setReaderOption)
+                            Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView, bool setReaderOption)
 {
     const FlatBytes text{LHStrBuf(string), uint32_t(LHStrLen(string))};
     if (string && text.length > DSGetHandleSize(string) - kLStrHeader) {
@@ -200,8 +200,7 @@ MgErr UnFlattenFromLStrCore(OrNull<LStrHandle> string, const TDR& type, OrNull<v
 }
 
 MgErr UnFlattenFromLStr(OrNull<LStrHandle> string, const TDR& type, OrNull<void*> datum, OrNull<const JQContext*> context, uint32_t version,
-    int32_t sizesIncluded,
-                        const Endianizer* order, OrNull<void*> remaining, int32_t asView)
+                        Bool32 sizesIncluded, const Endianizer* order, OrNull<void*> remaining, Bool32 asView)
 {
     return UnFlattenFromLStrCore(string, type, datum, context, version, sizesIncluded, order, remaining, asView, true);
 }

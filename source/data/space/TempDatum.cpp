@@ -5,11 +5,11 @@
 #include "types/kinds/containers/ArrayData.h"
 #include <utility>
 
-void TempDatum::Init(const TDR& type, int32_t size)
+void TempDatum::Init(const TDR& type, int32_t sizeOrDefault)
 {
     (void)Release(true);
     m_type = type;
-    m_size = size > 0 ? size : type.DataSize();
+    m_size = sizeOrDefault > 0 ? sizeOrDefault : type.DataSize();
     if (m_size > kInlineSize) {
         m_data = DSNewPClr(m_size);
     } else {

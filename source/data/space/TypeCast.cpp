@@ -266,7 +266,7 @@ static MgErr ReadValue(const TDR& type, const Image& image, OrNull<void*> datum,
 
 // Longer values than the shortest ones leave the last elements as they are.
 static MgErr ReadValues(const TDR& type, OrNull<const void*> bytes, uint32_t length, void* data, int32_t count, uint32_t version,
-    OrNull<const JQContext*> context)
+                        OrNull<const JQContext*> context)
 {
     MemInputBuf buffer(bytes, length);
     JQDataReader reader(&buffer, version, context, GetNonSwappingEndianizer(), 0);
@@ -334,7 +334,7 @@ static bool CastTextToNumbers(const TDR& from, const TDR& to, const void* source
     return text && text->cnt > 0 && UnflattenPlain(to, text->str, text->cnt, destination, version, GetNonSwappingEndianizer());
 }
 
-MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, OrNull<const void*> source, void* destination, int32_t flags,
+MgErr TypeCast(const DSTM* map, int32_t sourceIndex, int32_t destinationIndex, OrNull<const void*> source, void* destination, FlatDataOptions flags,
                OrNull<Gexon*> caller)
 {
     const TDR &from = map->GetTME(sourceIndex).GetTD(), &to = map->GetTME(destinationIndex).GetTD();

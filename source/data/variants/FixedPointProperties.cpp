@@ -163,7 +163,7 @@ MgErr TDGetProperties(const TDRNumeric& td, FixedPointProperty id, const TDR& pr
 }
 
 MgErr SetFixedPointProperties(TDWFixedPoint& td, FixedPointProperty id, bool get, const TDR& propertyTD, void* property,
-    OrNull<const ICompilerTargetInfo*> target)
+                              OrNull<const ICompilerTargetInfo*> target)
 {
     if (!td)
         return kArgErr;

@@ -90,7 +90,7 @@ static FXP ScanFixedPoint(std::string text, const FXP& format, KCode kCode, char
 }
 
 bool TDFromText(const TDRNumeric& td, const uint8_t* text, int32_t length, void* value, KCode kCode, uint8_t decimalPoint,
-    OrNull<const uint8_t**> end)
+                OrNull<const uint8_t**> end)
 {
     if (!td.IsFixedPoint()) {
         if (end)

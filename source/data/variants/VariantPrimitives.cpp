@@ -100,11 +100,11 @@ static MgErr UnFlatten(JqVariant** variant, OrNull<const void*> bytes, uint32_t 
     return err;
 }
 
-MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application)
+MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn)
 {
     constexpr uint32_t kThisMachines = UINT32_MAX;
-    const JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(application ? application : kThisMachines);
-    if (application && !context)
+    const JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRefOrOwn ? appRefOrOwn : kThisMachines);
+    if (appRefOrOwn && !context)
         return kBadAppRefErr;
     return CodeOf([=] { return UnFlatten(variant, bytes, length, version, context); });
 }
@@ -140,14 +140,14 @@ MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant)
 
 static const TDR& AttributeTD(OrNull<const DSTM*> map, uint32_t index) { return map ? TypeAt(map, index) : GetJqVariantTD(); }
 
-MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map,
-    uint32_t index, OrNull<bool*> replaced)
+MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> replaced)
 {
     return JqVariantLStrSetAttribute(variant, name, datum, AttributeTD(map, index), replaced);
 }
 
-MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map,
-    uint32_t index, OrNull<bool*> found)
+MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> found)
 {
     return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, index), found);
 }

@@ -17,10 +17,10 @@ MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, UHandle type, OrNull<
 MgErr ConvertJqVariantToFlatGData(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, OrNull<UHandle*> type);
 
 // Without a map, the value is a variant itself. The flags may be null. kNoAttributeErr
-MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map,
-    uint32_t index, OrNull<bool*> replaced);
-MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map,
-    uint32_t index, OrNull<bool*> found);
+MgErr JqVariantSetAttribute(JqVariant** variant, OrNull<LStrHandle> name, OrNull<const void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> replaced);
+MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name, OrNull<void*> datum, OrNull<const DSTM*> map, uint32_t index,
+                            OrNull<bool*> found);
 
 // *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.
 MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, OrNull<const void*> fallback, void* buffer, const DSTM* map, uint32_t index);
@@ -29,9 +29,9 @@ extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.
 MgErr JqVariantFlattenExp(const JqVariant* variant, OrNull<LStrHandle*> flat, uint32_t version);
 // In the context of an application that is referred to; 0: the engine's own. kBadAppRefErr: there is none.
-MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t application);
+MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn);
 // The default value of a type as diagrams have it; null and the empty array leave the variant empty. kFlattenedDataErr: a damaged type.
 MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant);
 // kNotSupportedErr: variants have no text here; kNoErr: nobody wants it.
-MgErr JqVariantGetContentsAsText(const JqVariant* variant, int32_t style, OrNull<LStrHandle*> text);
+MgErr JqVariantGetContentsAsText(const JqVariant* variant, int32_t unused, OrNull<LStrHandle*> text);
 }

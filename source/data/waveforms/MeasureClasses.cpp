@@ -114,8 +114,8 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
 }
 
-MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavor,
-    MeasureDataFlavor destinationFlavor, ConvertFlags flags)
+MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor,
+                             ConvertFlags flags)
 {
     if (sourceFlavor < 0 || destinationFlavor < 0)
         DBG_REPORT(kDWarnInternal, "Outdated CopyConvertMeasureData call");

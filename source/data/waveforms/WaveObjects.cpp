@@ -63,16 +63,16 @@ MgErr ResizeWaveformSamples(const TDR& type, OrNull<void*> datum, int32_t count)
     return ResizeVector(samples.GetTD(), samples.GetData(), count);
 }
 
-MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samples)
+MgErr ResizeWaveformArray(const TDR& type, UHandle* array, int32_t count, int32_t samplesOrKeep)
 {
     const TDR element = TDRArrayBase(type).GetEltTD();
     MgErr err = ResizeVector(type, array, count);
-    if (err || samples < 0)
+    if (err || samplesOrKeep < 0)
         return err;
     if (count && !element.IsAnalogWaveform())
         return kFailureErr;
     for (int32_t i = 0; i < count && !err; i++)
-        err = ResizeWaveformSamples(element, GetEltPtr(type, *array, &i), samples);
+        err = ResizeWaveformSamples(element, GetEltPtr(type, *array, &i), samplesOrKeep);
     return err;
 }
 
@@ -140,7 +140,7 @@ public:
         return 0;
     }
     int32_t GetVersion(int32_t* version) override { return *version = kWaveVersion, 0; }
-    int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t flags) override;
+    int32_t AllocateDigitalSamples(int32_t samples, int32_t signals, int32_t unused) override;
     int32_t AccessSamples_v2(WDAccessModes mode, OrNull<WDBuffer_v2*> buffer) override;
     int32_t UnaccessSamples_v2(WDBuffer_v2* buffer) override;
 
@@ -172,7 +172,7 @@ public:
         return result;
     }
     int32_t SetArrayAttribute(const char* name, TDTypeCode typeCode, const void* data, int32_t count) override;
-    int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count) override;
+    int32_t GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, WDCapacity size, int32_t* count) override;
 
 private:
     JQDataPtr Field(uint32_t field) const { return FieldOf(m_type, m_datum, field); }
@@ -337,7 +337,7 @@ int32_t Waveform::SetArrayAttribute(const char* name, TDTypeCode typeCode, const
     }));
 }
 
-int32_t Waveform::GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, int32_t size, int32_t* count)
+int32_t Waveform::GetArrayAttribute(const char* name, TDTypeCode typeCode, void* data, WDCapacity size, int32_t* count)
 {
     if (JqVariant** const attributes = Attributes(); attributes && !*attributes)
         return 0;  // unlike other values, an array may lack
@@ -367,9 +367,9 @@ public:
         BROKEN_RULE();
         return kFailedResult;
     }
-    int32_t Allocate(WDType type, int32_t count, int32_t samples) override
+    int32_t Allocate(WDType type, int32_t count, int32_t samplesOrKeep) override
     {
-        return type == kWDSameType || type == m_waveType ? MgErrToHResult(ResizeWaveformArray(m_type, Array(), count, samples)) : kFailedResult;
+        return type == kWDSameType || type == m_waveType ? MgErrToHResult(ResizeWaveformArray(m_type, Array(), count, samplesOrKeep)) : kFailedResult;
     }
     int32_t RemoveAll() override { return MgErrToHResult(ResizeWaveformArray(m_type, Array(), 0, -1)); }
     int32_t SetError(int32_t, OrNull<const char*>) override { return kFailedResult; }
@@ -429,9 +429,9 @@ public:
         return *item ? 0 : kNoMemoryResult;
     }
     int32_t Remove(int32_t) override { return kFailedResult; }
-    int32_t Allocate(WDType, int32_t count, int32_t samples) override
+    int32_t Allocate(WDType, int32_t count, int32_t samplesOrKeep) override
     {
-        return count == 1 ? MgErrToHResult(ResizeWaveformSamples(m_type, m_datum, samples)) : kBadArgumentResult;
+        return count == 1 ? MgErrToHResult(ResizeWaveformSamples(m_type, m_datum, samplesOrKeep)) : kBadArgumentResult;
     }
     int32_t RemoveAll() override { return kFailedResult; }
     int32_t SetError(int32_t code, OrNull<const char*> text) override { return Waveform(m_type, m_datum, Waveform::kTemporary).SetError(code, text); }

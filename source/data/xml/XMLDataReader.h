@@ -13,7 +13,7 @@ class TDRCluster;
 
 class XMLDataReader {
 public:
-    XMLDataReader(std::string_view text, const JQContext* context);
+    XMLDataReader(std::string_view text, OrNull<const JQContext*> context);
 
     // The next value. Those of variants are read as the type that the template's has: it is a variant's datum, or null.
     void ReadData(const TDR& type, void* data, OrNull<const void*> variantTemplate = nullptr);
@@ -21,7 +21,7 @@ public:
     // For classes, which read their instances themselves.
     const JQContext* GetContext() const { return m_context; }
     uint32_t GetPosition() const { return m_position; }
-    void SetPosition(uint32_t position) { m_position = position; }
+    void SetPosition(uint32_t offset) { m_position = offset; }
     uint32_t ReadNumLevels();
     std::string ReadClassName();
     std::array<uint16_t, 4> ReadLibVersion();
@@ -45,7 +45,7 @@ private:
     };
 
     [[noreturn]] static void Fail(MgErr err);
-    uint32_t Find(std::string_view text, uint32_t from, MgErr notFound) const;
+    uint32_t Find(std::string_view text, uint32_t offset, MgErr notFound) const;
     Tag PeekTag(MgErr notFound = kXMLNoChildErr) const;
     Tag GetNextTag();
     Tag FindFirstTag();  // of a value
@@ -93,4 +93,4 @@ private:
 
 // Where a datum couldn't be read it becomes the type's default value. Without a datum the text is only checked.
 [[nodiscard]] MgErr UnFlattenJQXML(OrNull<LStrHandle> text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
-    const JQContext* context);
+                                   OrNull<const JQContext*> context);

@@ -135,7 +135,7 @@ static ProfRec* RecordOfCall(OrNull<const QElement*> caller, const DSHeader* cal
     return call ? call->profile : nullptr;
 }
 
-void EndProfiledRun(const QElement* caller, DSHeader* header)
+void EndProfiledRun(OrNull<const QElement*> caller, DSHeader* header)
 {
     const AutoProfProtect lock;
     if (!header->profile)

@@ -26,7 +26,7 @@ public:
 };
 
 // From the threads that run the units.
-void EndProfiledRun(const QElement* caller, DSHeader* header);  // takes the profile lock
+void EndProfiledRun(OrNull<const QElement*> caller, DSHeader* header);  // takes the profile lock
 void ProfStartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);  // the record may be null; so below
 void ProfStopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
 void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& type, GlobProfRec* record);

@@ -91,7 +91,7 @@ static void JoinProfiler(EContext* runner)
         EndProfiling(runner);
 }
 
-void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement*)
+void TraceObserver::SyncronizeState(SyncronizeExtent extent, EContext* runner, QElement* clump)
 {
     if (extent != kBeforeClump && extent != kAfterExit) {
         DBG_REPORT(kDWarn, "SyncronizeState should be passed a SyncronizeExtent!");
@@ -186,7 +186,7 @@ void TraceObserver::SubKQEntrance(EContext* runner, QElement* caller, QElement* 
 }
 
 // The caller goes on here, or the next one has the unit.
-void TraceObserver::SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement*, QElement* caller, OrNull<QElement*> running)
+void TraceObserver::SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running)
 {
     LeaveProfiler(runner);
     if (running && running == caller)
@@ -228,8 +228,8 @@ void TraceObserver::StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec
         ProfStopGlobalAccess(clump, record);
 }
 
-void TraceObserver::StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header,
-    OrNull<const uint8_t*> data, OrNull<FPDCOInfoTableEntry*> entry)
+void TraceObserver::StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
+                                              OrNull<FPDCOInfoTableEntry*> entry)
 {
     if (!clump || !Profiles(clump->runner))
         return;

@@ -16,7 +16,7 @@ public:
     bool IsAttached(TracingThing thing) const { return m_isAttached[thing]; }
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement* a, QElement* caller, OrNull<QElement*> running) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> a, QElement* caller, OrNull<QElement*> running) override;
     void SuspendExecution(QElement* clump) override;
     void SuspendExecution(OrNull<EContext*> runner, QElement* clump) override;
     void SuspendExecutionAndSync(EContext* runner, QElement* clump) override;
@@ -29,18 +29,18 @@ public:
     void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
     void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record) override;
     void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*> record, DSHeader* header, OrNull<const uint8_t*> data,
-        OrNull<FPDCOInfoTableEntry*> entry) override;
+                                   OrNull<FPDCOInfoTableEntry*> entry) override;
     void TurnOffProfiling(EContext* runner) override;
     void SuspendProfiling(QElement* clump) override;
     void ResumeProfiling(QElement* clump) override;
 
-    void EnqueuedElement(QElement*) override {}
+    void EnqueuedElement(QElement* clump) override {}
     void SuspendElement(int32_t token) override {}
-    void PrepareToSuspendElement(QElement*, int32_t* token) override {}
-    void ErrorIO(DSHeader*, int32_t code, int32_t extra) override {}
-    void TraceGo(QElement*, DSHeader*) override {}
-    void TraceFinish(QElement*, DSHeader*) override {}
-    void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t id) override {}
+    void PrepareToSuspendElement(QElement* clump, int32_t* token) override {}
+    void ErrorIO(DSHeader*, int32_t code, int32_t node) override {}
+    void TraceGo(QElement* clump, DSHeader*) override {}
+    void TraceFinish(QElement* clump, DSHeader*) override {}
+    void CallChainIDUpdate(EContext*, QElement* clump, DSHeader*, int32_t id) override {}
 
 private:
     Lock<"TraceObserver"> m_lock;  // of attaching

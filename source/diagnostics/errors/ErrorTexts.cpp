@@ -245,12 +245,12 @@ int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text)
 }
 int32_t FQGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text) { return GGetOneErrorCode(code, text); }
 
-int32_t GValidateErrorCodes(int32_t first)
+int32_t GValidateErrorCodes(int32_t firstCode)
 {
     constexpr std::pair<int32_t, int32_t> kRanges[] = {{1, 125}, {1000, 1574}};
     const auto firstWithout = [&](auto hasText) {
         for (const auto& [begin, end] : kRanges)
-            for (int32_t code = std::max(begin, first); code <= end; code++)
+            for (int32_t code = std::max(begin, firstCode); code <= end; code++)
                 if (!hasText(code))
                     return code;
         return 0;

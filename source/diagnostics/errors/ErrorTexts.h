@@ -30,7 +30,7 @@ extern "C" {
 void GetErrorString(MgErr code, PStr text);
 int32_t GGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text);  // 1: found; a handle there is disposed of first
 int32_t FQGetOneErrorCode(int32_t code, OrNull<LStrHandle*> text);
-int32_t GValidateErrorCodes(int32_t first);  // the first code from there on that should have a text but has none; 0: none
+int32_t GValidateErrorCodes(int32_t firstCode);  // the first code from there on that should have a text but has none; 0: none
 
 // The caller asks for the number, makes arrays of that size, and has them filled. 1: done.
 int32_t GGetNumErrorFamilies(OrNull<int32_t*> number);

@@ -307,9 +307,8 @@ MgErr InitCleanupTable(OrNull<ICleanupLeakReporter*> reporter)
 
 void DisposeCleanupTable() { gCleanupTbl.reset(); }
 
-int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument,
-    CleanupMode mode, OrNull<Gexon*> heldUnit,
-                           OrNull<DataSpace*> registering)
+int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
+                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering)
 {
     if (!gCleanupTbl)
         return 0;
@@ -431,7 +430,7 @@ template <class When> static void RunEntriesOf(OrNull<DataSpace*> dataSpace, Whe
     editor.StillBusy(0, 0);
 }
 
-void CallCleanupProcsNow(DataSpace* dataSpace)
+void CallCleanupProcsNow(OrNull<DataSpace*> dataSpace)
 {
     if (gCleanupTbl)
         gCleanupTbl->Report(dataSpace, "Normal CallCleanupProcs");

@@ -34,9 +34,8 @@ int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument);
 
 // The held unit stays loaded while it is registered. The key decides when the procedure runs; the data space narrows it
 // to one instance, null to none. Any thread.
-int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument,
-    CleanupMode mode, OrNull<Gexon*> heldUnit,
-                           OrNull<DataSpace*> registering);
+int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrNull<CleanupProc> proc, OrNull<void*> argument, CleanupMode mode,
+                           OrNull<Gexon*> heldUnit, OrNull<DataSpace*> registering);
 
 // While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
 inline constinit thread_local bool tCallsElementCleanups = false;
@@ -46,7 +45,7 @@ MgErr SetElementCleanup(OrNull<QElement*> clump, OrNull<CleanupProc> proc, OrNul
 // The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.
 void CallCleanupProcs(OrNull<DataSpace*> dataSpace);  // null: all that are left, when the engine stops
 void CallResetCleanupProcs(DataSpace* dataSpace);
-void CallCleanupProcsNow(DataSpace* dataSpace);
+void CallCleanupProcsNow(OrNull<DataSpace*> dataSpace);
 void CallResetCleanupProcsNow(DataSpace* dataSpace);
 // The unit leaves memory. What waited for the end of a run of its would else be called for the next unit in that place. Main thread.
 void CallCleanupProcsOfLeaving(const Gexon* unit);
@@ -56,9 +55,9 @@ class ICleanupLeakReporter {
 public:
     virtual uint32_t Register(Gexon* unit, uint32_t callCounter) = 0;  // a token; 0: none
     virtual void Unregister(uint32_t token) = 0;
-    virtual bool Report(DataSpace*, CleanupProc proc, uint32_t token, void* argument, uint32_t go, Gexon* heldUnit,
+    virtual bool Report(DataSpace*, CleanupProc proc, uint32_t token, OrNull<void*> argument, uint32_t callCounter, OrNull<Gexon*> heldUnit,
                         const char* label, bool first) = 0;              // whether it did
-    virtual void Summary(int32_t reported, int32_t matching, Bool32 all) = 0;
+    virtual void Summary(int32_t reportedCount, int32_t matchingCount, int32_t count) = 0;
     virtual void Finish() = 0;
 
 protected:

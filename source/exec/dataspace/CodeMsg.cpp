@@ -291,16 +291,16 @@ void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* un
 
 // -- Values of panel elements
 
-int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value)
+int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault)
 {
     constexpr int32_t kAllElements = -1;
     DSCheckDataBlock(dataSpace->Header());
     if (IKQExecutionState* const state = DSExecutionState(dataSpace->Header()))
-        state->SetDefaultVal(kAllElements, value);
+        state->SetDefaultVal(kAllElements, toDefault);
     return 0;
 }
 
-MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value) { return CallGoodProc(dataSpace, kProcSetAllDefaults, value); }
+MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault) { return CallGoodProc(dataSpace, kProcSetAllDefaults, toDefault); }
 
 MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault)
 {

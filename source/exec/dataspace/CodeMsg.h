@@ -49,8 +49,8 @@ DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump);
 void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit);
 
 // Values of panel elements. The mode is that of transfer values (see DCOTransfer.h).
-int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value);
-[[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value);
+int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
+[[nodiscard]] MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault);
 [[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source);
 [[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode);

@@ -47,13 +47,13 @@ static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t
     return err;
 }
 
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t size, OrNull<DSTM*> typeMap)
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMap)
 {
     if (!typeMap)
         typeMap = ExecUnits().GetDSTM(unit);
-    if (size < 1 && typeMap)
-        size = typeMap->GetDSSize();
-    if (!typeMap || size < int32_t(sizeof(DSHeader))) {
+    if (sizeOrDefault < 1 && typeMap)
+        sizeOrDefault = typeMap->GetDSSize();
+    if (!typeMap || sizeOrDefault < int32_t(sizeof(DSHeader))) {
         *err = kArgErr;
         return nullptr;
     }
@@ -64,7 +64,7 @@ DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, i
     }
     AlignedBlockInit(&dataSpace->m_block);
     dataSpace->m_alignment = alignment;
-    *err = FillNewDataSpace(dataSpace, unit, size, typeMap);
+    *err = FillNewDataSpace(dataSpace, unit, sizeOrDefault, typeMap);
     if (!*err)
         return dataSpace;
     DataSpaceDispose(dataSpace);
@@ -124,7 +124,7 @@ int32_t DataSpaceShrinkData(DataSpace* dataSpace, bool onlyMarked)
     return released;
 }
 
-MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, uint32_t flags)
+MgErr DataSpaceAddEntry(DataSpace* dataSpace, const TDR& td, OrNull<uint32_t*> index, TMEFlags flags)
 {
     return CodeOf([&]() -> MgErr {
         DSTM* const map = dataSpace->Header()->typeMap;
@@ -205,10 +205,10 @@ bool DSIsLocked(const DataSpace* dataSpace)
     return context && context->DoNotPatchDSLinks();
 }
 
-void* DSEntryData(DataSpace* dataSpace, uint32_t index)
+void* DSEntryData(DataSpace* dataSpace, uint32_t tmi)
 {
     const DSTM* const map = dataSpace->Header()->typeMap;
-    return map && index < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(index)) : nullptr;
+    return map && tmi < map->GetSize() ? DSData(dataSpace->Header(), map->GetDSOffset(tmi)) : nullptr;
 }
 
 bool PurgeDSHeaderEvents(const int32_t* event, DataSpace* dataSpace)

@@ -162,11 +162,11 @@ DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source)
     return FilledOrNull(err, clone, [&] { return DataCloner(source, clone, unit).CopyAll(); });
 }
 
-DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, OrNull<const void*> buffer, uint32_t length,
+DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignment, OrNull<const void*> buffer, uint32_t size,
                                        JQDataOptions* readerOptions)
 {
     const bool source = IsKeptAsSource(unit);
     const uint32_t version = source ? ExecUnits().GetSrcAPIVersion(unit) : ExecUnits().GetObjAPIVersion(unit);
     DataSpace* const dataSpace = DataSpaceCreate(err, unit, alignment, 0, source ? ExecUnits().GetDSTMSrc(unit) : nullptr);
-    return FilledOrNull(err, dataSpace, [&] { return ReadAll(dataSpace, buffer, length, readerOptions, version); });
+    return FilledOrNull(err, dataSpace, [&] { return ReadAll(dataSpace, buffer, size, readerOptions, version); });
 }

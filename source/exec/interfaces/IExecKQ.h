@@ -28,8 +28,8 @@ public:
     virtual ConstPath GetKQPath(const Gexon*) { return nullptr; }
     virtual JQContext* GetKQContext(const Gexon*) { return nullptr; }
     virtual bool IsValidKQ(OrNull<const Gexon*>) { return false; }
-    virtual bool IsKQAtPathLoading(OrNull<ConstPath>, JQContext*) { return false; }
-    virtual Gexon* FindFromServerKQID(int32_t id, OrNull<JQContext*>) { return nullptr; }
+    virtual bool IsKQAtPathLoading(OrNull<ConstPath> path, JQContext*) { return false; }
+    virtual Gexon* FindFromServerKQID(int32_t serverKQID, OrNull<JQContext*>) { return nullptr; }
     virtual uint32_t GetServerKQID(const Gexon*) { return 0; }
 
     // Kind and flags.
@@ -105,9 +105,9 @@ public:
     virtual Gexon* WatchedKQ(OrNull<const LinkObjWatcher*>) { return nullptr; }  // on the main thread; null: it is gone
 };
 // Whether units of that kind can run by themselves; only the low 16 bits count.
-constexpr bool IsRunnableKQType(int32_t type)
+constexpr bool IsRunnableKQType(int32_t kqType)
 {
-    const KQTypes kind = KQTypes(int16_t(type));
+    const KQTypes kind = KQTypes(int16_t(kqType));
     return kind == kStandardKQ || (kind >= kSubSystemKQ && kind <= kLadderKQ);
 }
 

@@ -60,11 +60,11 @@ std::span<uint32_t> RemoteKQObj::PreviousXValues(OrNull<const RChannel*> channel
     return charts.GetPreviousXValues(element);
 }
 
-void RemoteKQObj::RestartChart(int32_t element, int32_t chart)
+void RemoteKQObj::RestartChart(int32_t element, int32_t chartIndex)
 {
     const std::lock_guard lock(m_chartLock);
     for (auto& [channel, charts] : m_charts)
-        (void)charts.ResetPreviousXValue(element, chart);  // nothing of it was sent there
+        (void)charts.ResetPreviousXValue(element, chartIndex);  // nothing of it was sent there
 }
 
 void RemoteKQObj::ForgetCharts()

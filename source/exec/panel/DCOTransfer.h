@@ -22,7 +22,7 @@ extern "C" {
 MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, OrNull<QElement*> clump,
                            OrNull<GlobProfRec*> record, Bool32 convert);
 MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, OrNull<QElement*> clump,
-    OrNull<GlobProfRec*> record);
+                          OrNull<GlobProfRec*> record);
 
 // For values without handles.
 MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record) noexcept;

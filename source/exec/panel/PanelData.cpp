@@ -134,14 +134,14 @@ static MgErr ReplaceValue(DSHeader* header, const OperateValue& value, const voi
     return kNoErr;
 }
 
-MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t length)
+MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t size)
 {
     const OperateValue value = OperateValueOf(header, element);
     if (!value)
         return kNoErr;
     return CodeOf([&] {
         if (bytes)
-            OrThrow(ReplaceValue(header, value, bytes, length));
+            OrThrow(ReplaceValue(header, value, bytes, size));
         OrThrow(WriteDCOTransferData(header, element, value.datum, kTransferPanel, nullptr, nullptr, 0));
         Component<IFeedlink>::Get().FeedlinkPublishFPDCOOpValueChange(header->unit, element);
     });

@@ -34,7 +34,7 @@ OperateValue OperateValueOf(OrNull<DSHeader*> header, int32_t element);  // none
 
 // A flattened value from a remote panel becomes the element's value, for the code and for whoever else shows it. Without
 // bytes, the operate value has been changed already. Bytes that are no such value change nothing: kFlattenedDataErr.
-[[nodiscard]] MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t length);
+[[nodiscard]] MgErr UpdateDCOFromOperateBuffer(DSHeader* header, int32_t element, OrNull<const void*> bytes, uint32_t size);
 // After a change of the operate value by other means. On an error the code keeps what it has, and the panel shows that again.
 [[nodiscard]] MgErr DCOOperateValueChanged(DSHeader* header, int32_t element, bool updateRemotePanel);
 // For everybody, also for who has just set another value, which wasn't taken.

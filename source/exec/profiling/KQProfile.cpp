@@ -75,12 +75,12 @@ void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMem
     destination->runs += source.runs;
 }
 
-ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t key)
+ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node)
 {
-    const auto found = std::find_if(stats->sites.begin(), stats->sites.end(), [=](auto& site) { return site.key == key || !site.key; });
+    const auto found = std::find_if(stats->sites.begin(), stats->sites.end(), [=](auto& site) { return site.key == node || !site.key; });
     if (found == stats->sites.end())
         return nullptr;
-    found->key = key;
+    found->key = node;
     return &*found;
 }
 

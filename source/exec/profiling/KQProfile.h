@@ -88,5 +88,5 @@ void ProfileKQExit(DSHeader* header);                          // it is over: ad
 
 // Averages weigh the runs; sums add what several instances use at one time.
 void MergeProfileBlock(const ProfRec& source, ProfRec* destination, bool withMemory, bool summing);
-ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t key);  // null: all are taken
+ProfStats::Site* FindOrClaimCallEntry(ProfStats* stats, int32_t node);  // null: all are taken
 void PostProfileUpdate();                                      // posts it

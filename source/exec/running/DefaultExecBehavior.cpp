@@ -308,4 +308,4 @@ MgErr DefaultExecBehavior::ForceCompile(Gexon* unit, int32_t)
 
 JQTarget* DefaultExecBehavior::GetJQTarget() { return m_context ? m_context->GetJQTarget() : nullptr; }
 FPObserver* DefaultExecBehavior::GenerateLocalFPObserver(Gexon*) { return Component<IRemotePanel>::Get().NewLocalFPObserver(); }
-int32_t DefaultExecBehavior::GetStateButton(int32_t heap, int32_t slot) { return Editor().GetStateButton(heap, slot); }
+int32_t DefaultExecBehavior::GetStateButton(int32_t unused, int32_t unused2) { return Editor().GetStateButton(unused, unused2); }

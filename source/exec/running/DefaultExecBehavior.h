@@ -4,7 +4,7 @@
 
 class DefaultExecBehavior : public TargetExecBehavior {
 public:
-    MgErr Initialize(JQContext* context, int32_t unused, int32_t argument) override { return m_context = context, kNoErr; }
+    MgErr Initialize(JQContext* context, int32_t unused, int32_t unused2) override { return m_context = context, kNoErr; }
     MgErr Uninitialize() override { return kNoErr; }
     MgErr DownloadApp(DownLoadableLinkObj*, int32_t unused, IjqContextDownloadNotify*) override { return kNoErr; }
 
@@ -27,7 +27,7 @@ public:
     FPObserver* GenerateLocalFPObserver(Gexon*) override;
     bool SupportsWiglets() override { return true; }
     bool IsOnLine() override { return true; }
-    int32_t GetStateButton(int32_t heap, int32_t slot) override;
+    int32_t GetStateButton(int32_t unused, int32_t unused2) override;
 };
 
 TargetExecBehavior* NewDefaultExecBehavior();  // see gNewDefaultExecBehavior

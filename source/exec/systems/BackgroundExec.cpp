@@ -170,7 +170,7 @@ static bool WaitsByItself(OrNull<const EContext*> runner)
     return (runner->threadLevel == kThCritical && GetHardWaitTimeCritical()) || (runner->threadLevel == kThVeryHigh && GetHardWaitVeryHigh());
 }
 
-int32_t RealWait(OrNull<const EContext*> runner, uint32_t until, uint32_t now, Bool32 spin)
+int32_t RealWait(OrNull<const EContext*> runner, ClockTime until, ClockTime now, Bool32 spin)
 {
     if (!WaitsByItself(runner))
         return 0;

@@ -7,6 +7,11 @@
 #include "exec/systems/Shared.h"
 #include <cstddef>
 
+// Which execution system: kUISystem, 1 to 25 for the standard ones, or kExtraESystem | 26 to 153 (ESystem.h).
+using ESystemIndex = int32_t;
+// Which class of them: 0 is the main thread's, 1 to 5 are those that units choose. -1: no choice.
+using ESystemClassNumber = int32_t;
+
 struct PrEQ;
 
 constexpr QuadChar kEContextTag = MakeQuadChar("ECTX");
@@ -94,5 +99,5 @@ inline bool QEFinished(OrNull<const QElement*> clump)
 }
 
 inline int32_t GetPauseWord(const EContext* runner) { return runner->pauseWord; }
-inline void SetPauseWord(EContext* runner, int32_t value) { runner->pauseWord = value; }
-int32_t TakePauseWord(EContext* runner, int32_t keep);  // clears it unless it is to be kept
+inline void SetPauseWord(EContext* runner, Bool32 value) { runner->pauseWord = value; }
+int32_t TakePauseWord(EContext* runner, Bool32 keep);  // clears it unless it is to be kept

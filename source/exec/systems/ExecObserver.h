@@ -19,30 +19,30 @@ public:
     enum SyncronizeExtent : int32_t { kBeforeClump, kAfterExit };
 
     virtual void SubKQEntrance(EContext*, QElement* caller, QElement* callee, int32_t observerWord) = 0;
-    virtual void SubKQEntranceFromExit(EContext*, KQEntryRec*, QElement*, QElement*, OrNull<QElement*>) = 0;
-    virtual void EnqueuedElement(QElement*) = 0;
+    virtual void SubKQEntranceFromExit(EContext*, KQEntryRec*, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) = 0;
+    virtual void EnqueuedElement(QElement* clump) = 0;
     virtual void SuspendElement(int32_t token) = 0;
-    virtual void PrepareToSuspendElement(QElement*, int32_t* token) = 0;
-    virtual void SuspendExecution(QElement*) = 0;             // it gives up its thread to wait
-    virtual void SuspendExecution(OrNull<EContext*>, QElement*) = 0;  // it is set aside while its thread does other work
-    virtual void SuspendExecutionAndSync(EContext*, QElement*) = 0;
-    virtual void ResumeExecution(QElement*) = 0;
-    virtual void ResumeExecution(OrNull<EContext*>, QElement*) = 0;
-    virtual void KQExit(EContext*, QElement*, KQEntryRec*, DSHeader*) = 0;
-    virtual void SyncronizeState(SyncronizeExtent, EContext*, QElement*) = 0;
+    virtual void PrepareToSuspendElement(QElement* clump, int32_t* token) = 0;
+    virtual void SuspendExecution(QElement* clump) = 0;       // it gives up its thread to wait
+    virtual void SuspendExecution(OrNull<EContext*>, QElement* clump) = 0;  // it is set aside while its thread does other work
+    virtual void SuspendExecutionAndSync(EContext*, QElement* clump) = 0;
+    virtual void ResumeExecution(QElement* clump) = 0;
+    virtual void ResumeExecution(OrNull<EContext*>, QElement* clump) = 0;
+    virtual void KQExit(EContext*, QElement* clump, KQEntryRec*, DSHeader*) = 0;
+    virtual void SyncronizeState(SyncronizeExtent, EContext*, QElement* clump) = 0;
     virtual void NormalKQInit(DSHeader*) = 0;
     virtual void NormalKQDispose(DSHeader*) = 0;
-    virtual void ErrorIO(DSHeader*, int32_t code, int32_t extra) = 0;
-    virtual void TraceGo(QElement*, DSHeader*) = 0;
-    virtual void TraceFinish(QElement*, DSHeader*) = 0;
-    virtual void CallChainIDUpdate(EContext*, QElement*, DSHeader*, int32_t id) = 0;
-    virtual void StartGlobalAccess(OrNull<QElement*>, OrNull<GlobProfRec*>) = 0;
-    virtual void StopGlobalAccess(OrNull<QElement*>, OrNull<GlobProfRec*>) = 0;
-    virtual void StartGlobalAccessWithData(OrNull<QElement*>, OrNull<GlobProfRec*>, DSHeader*, OrNull<const uint8_t*> data,
-        OrNull<FPDCOInfoTableEntry*>) = 0;
+    virtual void ErrorIO(DSHeader*, int32_t code, int32_t node) = 0;
+    virtual void TraceGo(QElement* clump, DSHeader*) = 0;
+    virtual void TraceFinish(QElement* clump, DSHeader*) = 0;
+    virtual void CallChainIDUpdate(EContext*, QElement* clump, DSHeader*, int32_t id) = 0;
+    virtual void StartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*>) = 0;
+    virtual void StopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*>) = 0;
+    virtual void StartGlobalAccessWithData(OrNull<QElement*> clump, OrNull<GlobProfRec*>, DSHeader*, OrNull<const uint8_t*> data,
+                                           OrNull<FPDCOInfoTableEntry*>) = 0;
     virtual void TurnOffProfiling(EContext*) = 0;
-    virtual void SuspendProfiling(QElement*) = 0;  // around a blocking network call
-    virtual void ResumeProfiling(QElement*) = 0;
+    virtual void SuspendProfiling(QElement* clump) = 0;  // around a blocking network call
+    virtual void ResumeProfiling(QElement* clump) = 0;
 
 protected:
     ~IExecutionObserver() = default;
@@ -72,7 +72,7 @@ public:
     MgErr DetachObserver(OrNull<IExecutionObserver*> observer) override;
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, QElement* a, QElement* b, OrNull<QElement*> c) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> a, QElement* b, OrNull<QElement*> c) override;
     void EnqueuedElement(QElement* clump) override;
     void SuspendElement(int32_t token) override;
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override;

@@ -122,12 +122,12 @@ static auto AcceptedBy(uint32_t filter, OrNull<const QElement*> run)
 void EnQUnprotected(ExecQ* queue, QElement* clump) { Append(queue, clump, LevelOf(queue, clump)); }
 QElement* DeqUnprotected(ExecQ* queue) { return TakeHighest(queue, 0, kAny); }
 
-QElement* DeqExecQFiltered(ExecQ* queue, uint32_t filter, OrNull<const QElement*> run)
+QElement* DeqExecQFiltered(ExecQ* queue, ClumpFilter filter, OrNull<const QElement*> run)
 {
     return filter || run ? TakeHighest(queue, 0, AcceptedBy(filter, run)) : DeqUnprotected(queue);
 }
 
-QElement* DeqInPlaceOfSubroutine(ExecQ* queue, uint32_t filter)
+QElement* DeqInPlaceOfSubroutine(ExecQ* queue, ClumpFilter filter)
 {
     const auto isAccepted = AcceptedBy(filter, nullptr);
     QElement* const other = TakeHighest(queue, 0, [=](const QElement* clump) { return !clump->dataSpace->isSubroutine && isAccepted(clump); });
@@ -149,7 +149,7 @@ int32_t RemQUnprotected(OrNull<ExecQ*> queue, OrNull<QElement*> clump)
 }
 
 // A clump gives way to those of its own level and above, and goes behind the ones that wait there already.
-QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, uint32_t filter, OrNull<const QElement*> run)
+QElement* RequeueAndDeq(ExecQ* queue, QElement* clump, ClumpFilter filter, OrNull<const QElement*> run)
 {
     const bool lowest = std::exchange(clump->lowestOnce, 0);
     // Not capped as for queuing: a clump above all levels never gives way.

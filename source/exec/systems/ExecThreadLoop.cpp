@@ -337,7 +337,7 @@ bool IsCurrentClumpStopped()
     return clump && IsStopped(*clump);
 }
 
-int32_t TakePauseWord(EContext* runner, int32_t keep)
+int32_t TakePauseWord(EContext* runner, Bool32 keep)
 {
     return keep ? runner->pauseWord : std::exchange(runner->pauseWord, 0);
 }

@@ -162,7 +162,7 @@ static QElement* TakeNext(PrEQ* system, EContext* runner)
                                                       : DeqExecQFiltered(&system->queue, runner->filter, OwnRun(runner));
 }
 
-QElement* DeqExecQ(PrEQ* system, int32_t wait, EContext* runner)
+QElement* DeqExecQ(PrEQ* system, Bool32 wait, EContext* runner)
 {
     for (;;) {
         if (QEFinished(runner->synchronous))
@@ -225,7 +225,7 @@ void EnQRunQ(QElement* clump) noexcept
     EnqESystemRunQ(clump->runner ? clump->runner->system : ESystemOf(clump), clump);
 }
 
-void EnqPrRunQ(int32_t systemIndex, OrNull<QElement*> clump) noexcept
+void EnqPrRunQ(ESystemIndex systemIndex, OrNull<QElement*> clump) noexcept
 {
     if (!clump || (gExecSystemCheckQElements && !QEIsValid(clump))) {
         DBG_REPORT(kDWarn, "NULL or bad QE in EnqPrRunQ! qe:" << static_cast<const void*>(clump) << ", esIdx:" << systemIndex);

@@ -95,7 +95,7 @@ BasicService* FileManagerService()
 void UnixUserUtil_GetUserName(int32_t, PStr name) { CToPStr("user", name); }
 void UnixUserUtil_GetGroupName(int32_t, PStr name) { CToPStr("group", name); }
 
-FileExistence FExists(ConstPath path)
+FileExistence FExists(OrNull<ConstPath> path)
 {
     target::FileStatus status;
     if (UnixPath(path).Stat(&status))
@@ -103,7 +103,7 @@ FileExistence FExists(ConstPath path)
     return status.IsFolder() ? kFolderThere : kFileThere;
 }
 
-int32_t FIsSpecialFile(ConstPath path)
+int32_t FIsSpecialFile(OrNull<ConstPath> path)
 {
     target::FileStatus status;
     return !UnixPath(path).Stat(&status) && !status.IsFile();
@@ -197,7 +197,7 @@ static MgErr CopyAsNew(ConstPath source, ConstPath destination, CopyEnd end)
     return FExists(destination) ? kExistsErr : CodeOf([&] { return Copy(source, destination, end); });
 }
 
-MgErr FCopy(ConstPath source, ConstPath destination) { return CopyAsNew(source, destination, kNothingThereYet); }
+MgErr FCopy(OrNull<ConstPath> source, OrNull<ConstPath> destination) { return CopyAsNew(source, destination, kNothingThereYet); }
 MgErr FCopyOver(OrNull<ConstPath> source, OrNull<ConstPath> destination)
 {
     return CodeOf([&] { return Copy(source, destination, kOverOld); });
@@ -225,7 +225,7 @@ static MgErr RemoveMoved(OrNull<ConstPath> source, OrNull<ConstPath> destination
     return err;
 }
 
-MgErr FMove(ConstPath source, ConstPath destination)
+MgErr FMove(OrNull<ConstPath> source, OrNull<ConstPath> destination)
 {
     const UnixPath from = UnixPath::Fresh(source), to = UnixPath::Fresh(destination);
     if (const MgErr err = from.Error() ? from.Error() : to.Error())
@@ -236,7 +236,7 @@ MgErr FMove(ConstPath source, ConstPath destination)
     return err ? err : RemoveMoved(source, destination);
 }
 
-MgErr FGetInfo(ConstPath path, OrNull<FileInfoRec*> info)
+MgErr FGetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info)
 {
     if (!info)
         return kArgErr;
@@ -247,9 +247,9 @@ MgErr FGetInfo(ConstPath path, OrNull<FileInfoRec*> info)
     return err;
 }
 
-MgErr FGetInfoOpt(ConstPath path, OrNull<CFInfoRec*> info, int32_t) { return FGetInfo64(path, info); }
+MgErr FGetInfoOpt(OrNull<ConstPath> path, OrNull<CFInfoRec*> info, int32_t) { return FGetInfo64(path, info); }
 
-MgErr FGetInfo64(ConstPath path, OrNull<CFInfoRec*> info)
+MgErr FGetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
 {
     if (!info)
         return kArgErr;
@@ -289,7 +289,7 @@ MgErr FSetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
     return text.Error() ? text.Error() : CheckedFileCall(target::utime(text, modified, modified));
 }
 
-MgErr FGetAccessRights(ConstPath path, OrNull<PStr> owner, OrNull<PStr> group, OrNull<int32_t*> permissions)
+MgErr FGetAccessRights(OrNull<ConstPath> path, OrNull<PStr> owner, OrNull<PStr> group, OrNull<int32_t*> permissions)
 {
     if (!owner || !group || !permissions)
         return kArgErr;
@@ -346,7 +346,7 @@ MgErr FGetCanonicalPath(ConstPath path, OrNull<Path*> resolved)
     return kNoErr;
 }
 
-Path FMakeCanonicalPath(Path destination, ConstPath path)
+Path FMakeCanonicalPath(Path destination, OrNull<ConstPath> path)
 {
     const UnixPath text(path);
     const std::string location = text.Error() ? "" : target::location(text);

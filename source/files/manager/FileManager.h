@@ -45,9 +45,9 @@ extern "C" {  // external code calls these by name
 [[nodiscard]] MgErr FMOpen(OrNull<File*> file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode);
 // The first fails when the file exists, the second empties it.
 [[nodiscard]] MgErr FCreate(OrNull<File*> file, OrNull<ConstPath> path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
-    OrNull<ConstPStr> group);
-[[nodiscard]] MgErr FCreateAlways(OrNull<File*> file, OrNull<ConstPath> path, int32_t permissions, FileOpenMode openMode,
-    FileDenyMode denyMode, OrNull<ConstPStr> group);
+                            OrNull<ConstPStr> group);
+[[nodiscard]] MgErr FCreateAlways(OrNull<File*> file, OrNull<ConstPath> path, int32_t permissions, FileOpenMode openMode, FileDenyMode denyMode,
+                                  OrNull<ConstPStr> group);
 MgErr FMClose(OrNull<File> file);  // kIOErr: not all that was written has reached the file
 // kEndOfFileErr: there were fewer bytes; *actual, which may be null, always tells how many were moved. Small pieces reach the file
 // later, at the latest when it is closed; whoever reads them by the same stream finds them at once.
@@ -70,33 +70,33 @@ MgErr FLockOrUnlockRange(OrNull<File> file, ...);
 [[nodiscard]] MgErr FGetModDate(OrNull<ConstPath> path, OrNull<File> file, OrNull<uint32_t*> date, OrNull<Bool32*> locked);
 
 // -- Files and folders
-FileExistence FExists(ConstPath path);   // nothing for a path that cannot be
-int32_t FIsSpecialFile(ConstPath path);  // 1: something that is no regular file
+FileExistence FExists(OrNull<ConstPath> path);  // nothing for a path that cannot be
+int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regular file
 [[nodiscard]] MgErr FNewDir(OrNull<ConstPath> path, int32_t permissions);
 [[nodiscard]] MgErr FNewDirAndParents(ConstPath path);  // kFailureErr: a file is in the way
 [[nodiscard]] MgErr FRemove(OrNull<ConstPath> path);    // a folder must be empty, a file not read-only
 // Neither replaces anything: kExistsErr. A copy that fails leaves nothing behind.
-[[nodiscard]] MgErr FCopy(ConstPath source, ConstPath destination);
-[[nodiscard]] MgErr FMove(ConstPath source, ConstPath destination);
-[[nodiscard]] MgErr FGetInfo(ConstPath path, OrNull<FileInfoRec*> info);
-[[nodiscard]] MgErr FGetInfo64(ConstPath path, OrNull<CFInfoRec*> info);
-[[nodiscard]] MgErr FGetInfoOpt(ConstPath path, OrNull<CFInfoRec*> info, int32_t unused);
+[[nodiscard]] MgErr FCopy(OrNull<ConstPath> source, OrNull<ConstPath> destination);
+[[nodiscard]] MgErr FMove(OrNull<ConstPath> source, OrNull<ConstPath> destination);
+[[nodiscard]] MgErr FGetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info);
+[[nodiscard]] MgErr FGetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info);
+[[nodiscard]] MgErr FGetInfoOpt(OrNull<ConstPath> path, OrNull<CFInfoRec*> info, int32_t unused);
 [[nodiscard]] MgErr FSetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info);  // only the modification date can be set
 [[nodiscard]] MgErr FSetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info);
-[[nodiscard]] MgErr FGetAccessRights(ConstPath path, OrNull<PStr> owner, OrNull<PStr> group, OrNull<int32_t*> permissions);
+[[nodiscard]] MgErr FGetAccessRights(OrNull<ConstPath> path, OrNull<PStr> owner, OrNull<PStr> group, OrNull<int32_t*> permissions);
 MgErr FSetAccessRights(OrNull<ConstPath> path, ConstPStr owner, ConstPStr group, int32_t permissions);
 int32_t FGetDefPerm(int32_t permissions);
 LStrHandle FGetDefGroup(LStrHandle group);  // empty; null makes a new one
 MgErr FIsShortcut(OrNull<ConstPath> path, OrNull<Bool32*> isShortcut);
 [[nodiscard]] MgErr FGetCanonicalPath(ConstPath path, OrNull<Path*> resolved);
-Path FMakeCanonicalPath(Path destination, ConstPath path);  // null when the text does not parse
+Path FMakeCanonicalPath(Path destination, OrNull<ConstPath> path);  // null when the text does not parse
 MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
 int32_t FFindMatchCh(const uint8_t* text, int32_t* index, int32_t length);  // 1: at "*", "?" or a backslash
-void UnixUserUtil_GetUserName(int32_t id, PStr name);
-void UnixUserUtil_GetGroupName(int32_t id, PStr name);
+void UnixUserUtil_GetUserName(int32_t unused, PStr name);
+void UnixUserUtil_GetGroupName(int32_t unused, PStr name);
 
 // The folder at which the path's file system begins. *volume may be null, or the path itself.
-[[nodiscard]] MgErr FMGetVolPath(ConstPath path, OrNull<Path*> volume);
+[[nodiscard]] MgErr FMGetVolPath(OrNull<ConstPath> path, OrNull<Path*> volume);
 
 }  // extern "C"
 

@@ -16,7 +16,7 @@ static MgErr StatVolume(ConstPath path, target::VolumeStatus* status)
     return text.Error() ? text.Error() : CheckedFileCall(target::statfs(text, status));
 }
 
-MgErr FMGetVolInfo64(ConstPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize)
+MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize)
 {
     target::VolumeStatus status;
     MgErr err = StatVolume(path, &status);
@@ -34,7 +34,7 @@ MgErr FMGetVolInfo64(ConstPath path, OrNull<uint64_t*> freeBytes, OrNull<uint64_
     return kNoErr;
 }
 
-MgErr FMGetVolInfo(ConstPath path, OrNull<double*> totalBytes, OrNull<double*> freeBytes)
+MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<double*> freeBytes)
 {
     uint64_t total = 0, free = 0;
     if (MgErr err = FMGetVolInfo64(path, &free, &total, nullptr))
@@ -46,7 +46,7 @@ MgErr FMGetVolInfo(ConstPath path, OrNull<double*> totalBytes, OrNull<double*> f
     return kNoErr;
 }
 
-MgErr FMGetVolPath(ConstPath path, OrNull<Path*> volume)
+MgErr FMGetVolPath(OrNull<ConstPath> path, OrNull<Path*> volume)
 {
     target::VolumeStatus status, above;
     if (!volume)
@@ -116,7 +116,7 @@ MgErr FGetWorkingDir(OrNull<Path*> path)
 
 MgErr FGetOSFolderPath(Path*, int32_t kind) { return kind == 0 ? kArgErr : kNotFoundErr; }
 
-MgErr GetSystemDir(int32_t kind, Bool32 create, OrNull<Path*> path)
+MgErr GetSystemDir(SystemDirKind kind, Bool32 create, OrNull<Path*> path)
 {
     static constexpr const char* kFolders[14] = {nullptr, nullptr, nullptr, nullptr, nullptr, kTempFolder, nullptr,
                                                  nullptr, nullptr, kSystemFolder, kSystemFolder, nullptr, kVolume, nullptr};

@@ -7,17 +7,17 @@ const char PathRef::CachedItem::MclassName[] = "CachedItem";
 const char CachedBool::MclassName[] = "CachedBool";
 const char CachedPath::MclassName[] = "CachedPath";
 
-PathRef::CachedItem::CachedItem(uint32_t lifetime, bool keep)
-    : m_since(MilliSecs()), m_lifetime(lifetime), m_dropOnInvalidate(!keep)
+PathRef::CachedItem::CachedItem(uint32_t lifetimeMs, bool keep)
+    : m_since(MilliSecs()), m_lifetime(lifetimeMs), m_dropOnInvalidate(!keep)
 {
 }
 
 bool PathRef::CachedItem::IsA(const char* className) const { return StrEqual(className, MclassName); }
 bool PathRef::CachedItem::Expired() const { return MilliSecs() - m_since >= m_lifetime; }
-void PathRef::CachedItem::Reset(uint32_t lifetime)
+void PathRef::CachedItem::Reset(uint32_t lifetimeMs)
 {
     m_since = MilliSecs();
-    m_lifetime = lifetime;
+    m_lifetime = lifetimeMs;
 }
 int32_t PathRef::CachedItem::Rotten() const
 {
@@ -30,9 +30,9 @@ bool CachedBool::IsA(const char* className) const
     return StrEqual(className, MclassName) || CachedItem::IsA(className);
 }
 
-void CachedBool::ResetBool(uint32_t lifetime, bool value)
+void CachedBool::ResetBool(uint32_t lifetimeMs, bool value)
 {
-    Reset(lifetime);
+    Reset(lifetimeMs);
     m_value = value;
 }
 
@@ -41,9 +41,9 @@ bool CachedPath::IsA(const char* className) const
     return StrEqual(className, MclassName) || CachedItem::IsA(className);
 }
 
-void CachedPath::ResetPath(uint32_t lifetime, const PathRef& path)
+void CachedPath::ResetPath(uint32_t lifetimeMs, const PathRef& path)
 {
-    Reset(lifetime);
+    Reset(lifetimeMs);
     m_path = path;
 }
 

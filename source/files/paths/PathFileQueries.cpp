@@ -27,7 +27,7 @@ MgErr FVolName(OrNull<ConstPath> p, OrNull<Path> out)
     });
 }
 
-int64_t PathRef::Size(int32_t sizeKind) const
+int64_t PathRef::Size(PathSizeKind sizeKind) const
 {
     constexpr int32_t kLogicalSize = 1;
     CFInfoRec info;

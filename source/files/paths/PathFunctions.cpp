@@ -79,10 +79,10 @@ int32_t FIsAPathOrNotAPath(OrNull<ConstPath> p)
     return p && p->IsSane(true) && (!p->Item() || p->IsValid());
 }
 
-int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t type)
+int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t pathCode)
 {
     PathRef::PathType kind;
-    if (PathKindFromCode(PathCode(uint32_t(type)), &kind))
+    if (PathKindFromCode(PathCode(uint32_t(pathCode)), &kind))
         kind = PathRef::kNotAPath;
     return p && p->IsOfType(kind);
 }
@@ -146,7 +146,7 @@ MgErr FName(OrNull<ConstPath> p, OrNull<UHandle> name)
     return DSCopyBlockToHandle(&name, text, 1 + *text);
 }
 
-MgErr FGetPathComponent(OrNull<ConstPath> p, int32_t index, OrNull<PStr> name)
+MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name)
 {
     if (name)
         *name = 0;
@@ -157,12 +157,12 @@ MgErr FGetPathComponent(OrNull<ConstPath> p, int32_t index, OrNull<PStr> name)
     return kNoErr;
 }
 
-PStr FPathComponentToPStr(OrNull<ConstPath> p, int32_t index, PStr name)
+PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name)
 {
     return FGetPathComponent(p, index, name) ? nullptr : name;
 }
 
-MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, int32_t index)
+MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, PathIndex index)
 {
     if (!p || !name)
         return kArgErr;

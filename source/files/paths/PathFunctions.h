@@ -37,7 +37,7 @@ MgErr FDisposePath(Path p);                // reports its use: for external code
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);
 int32_t FIsAPathOrNotAPath(OrNull<ConstPath> p);  // 1: absolute, relative or not a path
-int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t type);
+int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t pathCode);
 int32_t FIsAbsPath(OrNull<ConstPath> p);
 int32_t FIsEmptyPath(ConstPath p);
 int32_t FDepth(OrNull<ConstPath> p);  // -1 unless absolute or relative
@@ -50,9 +50,9 @@ PathCode PathTypeCode(OrNull<ConstPath> p);
 MgErr FNamePtr(OrNull<ConstPath> p, OrNull<PStr> name);
 PStr FNameToPStr(OrNull<ConstPath> p, PStr name);  // null on failure
 [[nodiscard]] MgErr FName(OrNull<ConstPath> p, OrNull<UHandle> name);
-MgErr FGetPathComponent(OrNull<ConstPath> p, int32_t index, OrNull<PStr> name);  // 0 is the first element, -1 the last
-PStr FPathComponentToPStr(OrNull<ConstPath> p, int32_t index, PStr name);
-[[nodiscard]] MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, int32_t index);
+MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name);  // 0 is the first element, -1 the last
+PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name);
+[[nodiscard]] MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, PathIndex index);
 [[nodiscard]] MgErr FVolName(OrNull<ConstPath> p, OrNull<Path> out);
 [[nodiscard]] MgErr FDirName(OrNull<ConstPath> p, OrNull<Path> out);  // out may be p itself
 void FGetFileExtension(const char* name, char* extension);  // with its dot; has room for the name

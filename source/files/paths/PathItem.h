@@ -8,6 +8,9 @@
 #include <map>
 #include <vector>
 
+// 0: nothing is freed. All others: what nobody uses.
+using PathCollectMode = int32_t;
+
 using PathItemCache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>>;
 
 class PathItemElement {
@@ -104,11 +107,11 @@ public:
 
     // With the element lock held.
     static PathItemElement* CreateElement(std::string_view name, uint32_t hash, OrNull<PathItemElement*> parent);
-    static void SetStandard(uint32_t kind, OrNull<PathItemElement*> item);
+    static void SetStandard(uint32_t pathType, OrNull<PathItemElement*> item);
     static void SetNamed(const char* name, OrNull<PathItemElement*> item);
     static bool RegisterNamed(const char* name, OrNull<PathItemElement*> item);  // false: the name has an item
     static bool IsInStorage(const void* pointer);
-    static uint32_t GarbageCollect(int32_t mode);  // 0 frees nothing; gives the bytes freed
+    static uint32_t GarbageCollect(PathCollectMode mode);  // 0 frees nothing; gives the bytes freed
 
     static ThMutex mMutex;      // the storage lock: named paths, and blocks that come or go
     static ThMutex mBaseMutex;  // the base lock: the chain of blocks
@@ -147,7 +150,7 @@ inline void RetainPathItem(OrNull<PathItemElement*> item)
 MgErr ClearPathItemSlot(OrNull<PathItemElement**> slot);  // releases what it holds
 inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never a root.
-PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, int32_t index);
+PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index);
 PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item);
 // The slot gets a reference on the root of that kind, none for kNotAPath.
 MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind);

@@ -148,7 +148,7 @@ MgErr ClearPathItemSlot(OrNull<PathItemElement**> slot)
     return kNoErr;
 }
 
-PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, int32_t index)
+PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index)
 {
     const int32_t depth = PathItemDepth(item);
     if (index >= depth || index < -depth)

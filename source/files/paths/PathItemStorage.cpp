@@ -100,14 +100,14 @@ PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t 
     return item;
 }
 
-void PathItemStorage::SetStandard(uint32_t kind, OrNull<PathItemElement*> item)
+void PathItemStorage::SetStandard(uint32_t pathType, OrNull<PathItemElement*> item)
 {
     if (!gOkToSetStandardLocations.load(std::memory_order_relaxed))
         DBG_REPORT(kDWarnInternal,
                    "Possible threading issue, see documentation note for PathItemStorage::SetStandard!");
     RetainPathItem(item);
-    PathItemElement::Release(mStandard[kind], kTakesLock);
-    mStandard[kind] = item;
+    PathItemElement::Release(mStandard[pathType], kTakesLock);
+    mStandard[pathType] = item;
 }
 
 MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind)
@@ -174,7 +174,7 @@ int32_t PathItemStorage::LiveItems() const
     return int32_t(std::ranges::count_if(m_slots, &PathItemElement::InUse));
 }
 
-uint32_t PathItemStorage::GarbageCollect(int32_t mode)
+uint32_t PathItemStorage::GarbageCollect(PathCollectMode mode)
 {
     ThMutexHolder elementLock(PathItemElement::mMutex);
     ThMutexHolder storageLock(mMutex);

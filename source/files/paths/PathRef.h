@@ -10,6 +10,12 @@
 #include <string_view>
 #include <utility>
 
+// 1: what a program reads of the file. There is no other.
+using PathSizeKind = int32_t;
+
+// Which element of a path: from 0, or from the end with -1 for the last.
+using PathIndex = int32_t;
+
 enum PathCacheScope : int32_t;
 
 class DebugStream;
@@ -84,14 +90,14 @@ public:
 
     // The second takes over the caller's reference on the item. The lock is ElementMutex.
     void SetItem(OrNull<PathItemElement*> item, LockUse lock = kTakesLock);
-    void AdoptItem(PathItemElement* item, LockUse lock = kTakesLock);
+    void AdoptItem(OrNull<PathItemElement*> item, LockUse lock = kTakesLock);
     PathItemElement* Item() const { return m_pathElement; }
 
     int32_t Depth() const;  // the number of elements
     // Index 0 is the first element below the root, -1 the last. ".." is the empty name.
-    const std::string& ItemAt(int32_t index) const;  // throws 74 when there is none
+    const std::string& ItemAt(PathIndex index) const;  // throws 74 when there is none
     const std::string& Name() const;                 // of the last element, else empty
-    MgErr GetElementName(int32_t index, OrNull<std::string*> out) const;
+    MgErr GetElementName(PathIndex index, OrNull<std::string*> out) const;
 
     bool IsOfType(PathType kind) const;
     bool IsValid() const;               // absolute or relative
@@ -109,7 +115,7 @@ public:
     void Append(std::string_view name);  // "." changes nothing, ".." or "" takes the last name away
     void AppendCStr(const char* name);
     void Append(const PathRef& relativePath);
-    void replace(int32_t index, std::string_view name);
+    void replace(PathIndex index, std::string_view name);
 
     // Append without an exception: a failure leaves the path as it was. The lock as in SetItem.
     [[nodiscard]] MgErr TryAppend(std::string_view name, LockUse lock = kTakesLock);
@@ -126,7 +132,7 @@ public:
     bool IsDirectory() const;
     bool IsFile() const;
     PathRef Volume() const;                // throws JQExcept
-    int64_t Size(int32_t sizeKind) const;  // 1, the logical size of a file, is the only kind; throws JQExcept
+    int64_t Size(PathSizeKind sizeKind) const;  // 1, the logical size of a file, is the only kind; throws JQExcept
     bool IsSpecialFile() const;            // neither a regular file nor missing
 
     // Facts that are kept with the path's item (PathCache.h).

@@ -116,7 +116,7 @@ MgErr JQResFile::RGet(_ResourceType type, int32_t id, OrNull<Resource**> out)
     return entry ? Load(type, *entry, out) : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RGetInd(_ResourceType type, int32_t index, OrNull<Resource**> out)
+MgErr JQResFile::RGetInd(_ResourceType type, int32_t number, OrNull<Resource**> out)
 {
     if (!out)
         return kArgErr;
@@ -125,9 +125,9 @@ MgErr JQResFile::RGetInd(_ResourceType type, int32_t index, OrNull<Resource**> o
     if (!m_open)
         return kNotResourceFileErr;
     ResTypeList* list = m_map.FindType(type);
-    if (!list || index < 1 || size_t(index) > list->entries.size())
+    if (!list || number < 1 || size_t(number) > list->entries.size())
         return kResourceNotFoundErr;
-    return Load(type, list->entries[size_t(index) - 1], out);
+    return Load(type, list->entries[size_t(number) - 1], out);
 }
 
 static std::string NameKey(_ResourceType type, const std::string& name) { return std::string(reinterpret_cast<char*>(&type), 4) + name; }
@@ -197,7 +197,7 @@ static ConstPStr StringAt(const uint8_t* data, uint32_t size, int32_t index)
     return nullptr;
 }
 
-MgErr JQResFile::RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t index, _ResourceType type)
+MgErr JQResFile::RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type)
 {
     if (!out)
         return kArgErr;
@@ -206,7 +206,7 @@ MgErr JQResFile::RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t in
     Resource* list = nullptr;
     if (MgErr err = RGet(type, id, &list))
         return err;
-    *out = StringAt(list->GetData(), uint32_t(list->GetSize()), index);
+    *out = StringAt(list->GetData(), uint32_t(list->GetSize()), number);
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
@@ -220,7 +220,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, OrNull<Resource**> out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(UHandle handle, _ResourceType type, int32_t id, ConstPStr name)
+MgErr JQResFile::RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 try {
     if (!handle)
         return kDuplicateResourceErr;
@@ -248,7 +248,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr JQResFile::RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, ConstPStr name)
+MgErr JQResFile::RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     if (!data || size < 0)
         return kDuplicateResourceErr;
@@ -330,7 +330,7 @@ MgErr JQResFile::RCountTypes(OrNull<int32_t*> out)
     return m_open ? kNoErr : kNotResourceFileErr;
 }
 
-MgErr JQResFile::RGetIndType(OrNull<_ResourceType*> out, int32_t index)
+MgErr JQResFile::RGetIndType(OrNull<_ResourceType*> out, int32_t number)
 {
     if (!out)
         return kArgErr;
@@ -338,9 +338,9 @@ MgErr JQResFile::RGetIndType(OrNull<_ResourceType*> out, int32_t index)
     ThMutexHolder lock(gRsrcRights);
     if (!m_open)
         return kNotResourceFileErr;
-    if (index < 1 || size_t(index) > m_map.types.size())
+    if (number < 1 || size_t(number) > m_map.types.size())
         return kResourceNotFoundErr;
-    *out = m_map.types[size_t(index) - 1].type;
+    *out = m_map.types[size_t(number) - 1].type;
     return kNoErr;
 }
 
@@ -489,17 +489,17 @@ uint32_t JQResFile::KeptInPlace()
 }
 
 // Everything behind the kept bytes: the blocks, whose entries get their new places.
-MgErr JQResFile::Append(std::vector<uint8_t>* data, uint32_t kept)
+MgErr JQResFile::Append(std::vector<uint8_t>* data, uint32_t keptSize)
 {
     const size_t before = data->size();
     std::vector<uint8_t> block;
     std::vector<std::pair<ResEntry*, uint32_t>> places;
     for (ResEntry* entry : Entries(m_map)) {
-        if (!entry->unsaved && entry->dataOffset < kept)
+        if (!entry->unsaved && entry->dataOffset < keptSize)
             continue;
         if (MgErr err = ReadBlock(*entry, &block))
             return err;
-        places.push_back({entry, kept + uint32_t(data->size() - before)});
+        places.push_back({entry, keptSize + uint32_t(data->size() - before)});
         data->insert(data->end(), block.begin(), block.end());
     }
     for (auto [entry, place] : places)

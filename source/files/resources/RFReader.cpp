@@ -82,11 +82,11 @@ MgErr RFReader::GetString(int32_t id, PStr text) const
     return kNoErr;
 }
 
-MgErr RFReader::GetIndString(PStr text, int32_t id, int32_t index) const
+MgErr RFReader::GetIndString(PStr text, int32_t id, int32_t number) const
 {
     ConstPStr found = nullptr;
     text[0] = 0;
-    if (MgErr err = m_chain ? m_chain->RGetIndStringPtr(&found, id, index, MakeQuadChar("STR#")) : kResourceNotFoundErr)
+    if (MgErr err = m_chain ? m_chain->RGetIndStringPtr(&found, id, number, MakeQuadChar("STR#")) : kResourceNotFoundErr)
         return err;
     std::memcpy(text, found, 1 + found[0]);
     return kNoErr;
@@ -110,7 +110,7 @@ static const LStr* LStringAt(const uint8_t* data, uint32_t size, int32_t index)
     return nullptr;
 }
 
-MgErr RFReader::GetIndLString(OrNull<LStrHandle*> text, int32_t id, int32_t index, _ResourceType type) const
+MgErr RFReader::GetIndLString(OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type) const
 {
     const uint8_t* data = nullptr;
     int32_t size = 0;
@@ -118,7 +118,7 @@ MgErr RFReader::GetIndLString(OrNull<LStrHandle*> text, int32_t id, int32_t inde
         return kArgErr;
     if (MgErr err = GetResourcePtr(type, id, &data, &size))
         return err;
-    const LStr* found = LStringAt(data, uint32_t(size), index);
+    const LStr* found = LStringAt(data, uint32_t(size), number);
     return found ? LStrFromPtr(text, found->cnt, found->str) : kResourceNotFoundErr;
 }
 
@@ -150,7 +150,7 @@ ResFile* RFReadWrite::GetResFile() const
     return m_file;
 }
 
-MgErr RFReadWrite::AddFromPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, ConstPStr name)
+MgErr RFReadWrite::AddFromPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     return m_file ? m_file->RAddPtr(data, size, type, id, name) : kNotResourceFileErr;
 }

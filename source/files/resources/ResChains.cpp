@@ -21,8 +21,8 @@ public:
     MgErr RGetIndStringPtr(OrNull<ConstPStr*>, int32_t, int32_t, _ResourceType) override { return kNotResourceFileErr; }
     MgErr GetResourceForHandle(UHandle, OrNull<Resource**>) override { return kResourceNotFoundErr; }
     MgErr RUpdateFile() override { return kNotResourceFileErr; }
-    MgErr RAddPtr(OrNull<const void*>, int32_t, _ResourceType, int32_t, ConstPStr) override { return kNotResourceFileErr; }
-    MgErr RAdd(UHandle, _ResourceType, int32_t, ConstPStr) override { return kNotResourceFileErr; }
+    MgErr RAddPtr(OrNull<const void*>, int32_t, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
+    MgErr RAdd(UHandle, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
     MgErr RReplacePtr(OrNull<const void*>, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
     MgErr RReplaceDSHandle(OrNull<UHandle>, _ResourceType, int32_t) override { return kNotResourceFileErr; }
     MgErr RRemove(OrNull<Resource*>) override { return kNotResourceFileErr; }
@@ -90,9 +90,9 @@ public:
         *out = false;
         return Ask([&](ResChain* member) { return member->RIsLoaded(type, id, out); });
     }
-    MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t index, _ResourceType type) override
+    MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) override
     {
-        return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGetIndStringPtr(out, id, index, type); });
+        return !out ? kArgErr : Ask([&](ResChain* member) { return member->RGetIndStringPtr(out, id, number, type); });
     }
     MgErr GetResourceForHandle(UHandle, OrNull<Resource**>) override { return kResourceNotFoundErr; }
 
@@ -197,7 +197,7 @@ MgErr ResFileFactory::ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, 
     return err;
 }
 
-MgErr ResFileFactory::ROpenFMFile(File open, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenFMFile(File open, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!open || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -207,7 +207,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator)
+MgErr ResFileFactory::ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!data || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;

@@ -48,7 +48,7 @@ public:
     virtual MgErr RGetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<Resource**> out) = 0;
     virtual MgErr RIsLoaded(_ResourceType type, int32_t id, OrNull<bool*> out) = 0;
     // Points into the resource's data.
-    virtual MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t index, _ResourceType type) = 0;
+    virtual MgErr RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t number, _ResourceType type) = 0;
     virtual MgErr GetResourceForHandle(UHandle handle, OrNull<Resource**> out) = 0;
 };
 
@@ -56,15 +56,15 @@ class ResFile : public ResChain {
 public:
     virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
     // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
-    virtual MgErr RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, ConstPStr name) = 0;
-    virtual MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, ConstPStr name) = 0;
+    virtual MgErr RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
+    virtual MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
     virtual MgErr RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id) = 0;
     virtual MgErr RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id) = 0;
     virtual MgErr RRemove(OrNull<Resource*> resource) = 0;
     virtual MgErr RCount(_ResourceType type, OrNull<int32_t*> out) = 0;
     virtual MgErr RCountTypes(OrNull<int32_t*> out) = 0;
-    virtual MgErr RGetInd(_ResourceType type, int32_t index, OrNull<Resource**> out) = 0;  // from 1, in the order of ids
-    virtual MgErr RGetIndType(OrNull<_ResourceType*> out, int32_t index) = 0;      // from 1
+    virtual MgErr RGetInd(_ResourceType type, int32_t number, OrNull<Resource**> out) = 0;  // from 1, in the order of ids
+    virtual MgErr RGetIndType(OrNull<_ResourceType*> out, int32_t number) = 0;     // from 1
     virtual int32_t RUniqueID(_ResourceType type) = 0;                             // 0: none is left
     virtual MgErr RGetModDate(const PathRef& path, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly) = 0;
     virtual MgErr RGetFileAttrs(OrNull<ResAttribute*> out) = 0;
@@ -85,8 +85,8 @@ Resource* GetNULLResource();
 namespace ResFileFactory {
 [[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file);  // an empty path: the application's own file
-[[nodiscard]] MgErr ROpenFMFile(File open, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // closes it later
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, QuadChar* type, QuadChar* creator);  // takes it over
+[[nodiscard]] MgErr ROpenFMFile(File open, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
+[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
 [[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
 [[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly);

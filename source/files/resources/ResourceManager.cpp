@@ -211,10 +211,10 @@ MgErr RGetNamed(int32_t refnum, _ResourceType type, OrNull<ConstPStr> name, OrNu
     return HandleOf(RGetResChain(refnum)->RGetNamed(type, name, &resource), resource, handle);
 }
 
-MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, OrNull<UHandle*> handle)
+MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, OrNull<UHandle*> handle)
 {
     Resource* resource = nullptr;
-    return HandleOf(RGetResFile(refnum)->RGetInd(type, index, &resource), resource, handle);
+    return HandleOf(RGetResFile(refnum)->RGetInd(type, number, &resource), resource, handle);
 }
 
 static constexpr _ResourceType kStringType = MakeQuadChar("STR ");
@@ -227,30 +227,36 @@ int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
     return RGetResChain(refnum)->RIsLoaded(type, id, &loaded) == kNoErr && loaded;
 }
 
-MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t index, _ResourceType type)
+MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type)
 {
-    return RGetResChain(refnum)->RGetIndStringPtr(text, id, index, type);
+    return RGetResChain(refnum)->RGetIndStringPtr(text, id, number, type);
 }
 
 static MgErr NotOpenIsNotFound(MgErr err) { return err == kNotResourceFileErr ? kResourceNotFoundErr : err; }
 
-MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t index) { return NotOpenIsNotFound(RFReader(refnum).GetIndString(text, id, index)); }
-MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text) { return NotOpenIsNotFound(RFReader(refnum).GetString(id, text)); }
-
-MgErr RGetIndLString(int32_t refnum, OrNull<LStrHandle*> text, int32_t id, int32_t index, _ResourceType type)
+MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number)
 {
-    return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, index, type));
+    return NotOpenIsNotFound(RFReader(refnum).GetIndString(text, id, number));
 }
 
-MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id,
-    OrNull<Path*> path) { return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path)); }
+MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text) { return NotOpenIsNotFound(RFReader(refnum).GetString(id, text)); }
 
-MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t index)
+MgErr RGetIndLString(int32_t refnum, OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type)
+{
+    return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, number, type));
+}
+
+MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, OrNull<Path*> path)
+{
+    return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path));
+}
+
+MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number)
 {
     uint8_t buffer[256];
     if (!text)
         return kArgErr;
-    MgErr err = RGetIndString(refnum, buffer, id, index);
+    MgErr err = RGetIndString(refnum, buffer, id, number);
     return err ? err : ConvertPStrToStdString(buffer, text);
 }
 
@@ -263,12 +269,12 @@ MgErr RGetStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t i
     return err ? err : ConvertPStrToStdString(buffer, text);
 }
 
-MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t index, _ResourceType type)
+MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number, _ResourceType type)
 {
     LStrHandle handle = nullptr;
     if (!text)
         return kArgErr;
-    if (MgErr err = RGetIndLString(refnum, &handle, id, index, type))
+    if (MgErr err = RGetIndLString(refnum, &handle, id, number, type))
         return err;
     text->assign(reinterpret_cast<char*>((*handle)->str), size_t((*handle)->cnt));
     return DSDisposeHandle(handle);
@@ -276,7 +282,7 @@ MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32
 
 MgErr RCount(int32_t refnum, _ResourceType type, OrNull<int32_t*> count) { return RGetResFile(refnum)->RCount(type, count); }
 MgErr RCountTypes(int32_t refnum, OrNull<int32_t*> count) { return RGetResFile(refnum)->RCountTypes(count); }
-MgErr RGetIndType(int32_t refnum, OrNull<_ResourceType*> type, int32_t index) { return RGetResFile(refnum)->RGetIndType(type, index); }
+MgErr RGetIndType(int32_t refnum, OrNull<_ResourceType*> type, int32_t number) { return RGetResFile(refnum)->RGetIndType(type, number); }
 int32_t RUniqueID(int32_t refnum, _ResourceType type) { return RGetResFile(refnum)->RUniqueID(type); }
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
 MgErr RGetFileAttrs(int32_t refnum, OrNull<ResAttribute*> attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
@@ -294,8 +300,12 @@ MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNul
 MgErr RChanged(UHandle handle) { return ResourceOf(handle)->RChanged(); }
 MgErr RSetAttrs(UHandle handle, ResAttribute attributes) { return ResourceOf(handle)->RSetAttrs(attributes); }
 MgErr RGetAttrs(UHandle handle, OrNull<ResAttribute*> attributes) { return ResourceOf(handle)->RGetAttrs(attributes); }
-MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type,
-    OrNull<PStr> name) { return ResourceOf(handle)->RGetInfo(id, type, name); }
+
+MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name)
+{
+    return ResourceOf(handle)->RGetInfo(id, type, name);
+}
+
 MgErr RSize(UHandle handle, OrNull<int32_t*> size) { return ResourceOf(handle)->RSize(size); }
 MgErr RRelease(UHandle handle) { return ResourceOf(handle)->RRelease(); }
 
@@ -329,9 +339,9 @@ MgErr RRemove(UHandle handle, int32_t refnum)
     return file->RRemove(resource);
 }
 
-MgErr ROpenResFileIntoList(ConstPath path, int32_t entry)
+MgErr ROpenResFileIntoList(ConstPath path, int32_t index)
 {
-    if (entry < 0 || entry >= int32_t(std::size(gRsrcFiles)))
+    if (index < 0 || index >= int32_t(std::size(gRsrcFiles)))
         return kArgErr;
-    return ROpenFile(path, kFMReadOnly, &gRsrcFiles[entry], nullptr, nullptr);
+    return ROpenFile(path, kFMReadOnly, &gRsrcFiles[index], nullptr, nullptr);
 }

@@ -22,21 +22,21 @@ MgErr RDisposeFile(int32_t refnum);
 // -- Looking resources up. The handle stays the file's.
 [[nodiscard]] MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, OrNull<UHandle*> handle);
 [[nodiscard]] MgErr RGetNamed(int32_t refnum, _ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> handle);
-[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t index, OrNull<UHandle*> handle);
+[[nodiscard]] MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, OrNull<UHandle*> handle);
 [[nodiscard]] MgErr RGetString(int32_t refnum, int32_t id, OrNull<UHandle*> handle);
 MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, OrNull<Bool32*> exists);
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id);
-[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t index, _ResourceType type);
+[[nodiscard]] MgErr RGetIndStringPtr(int32_t refnum, OrNull<ConstPStr*> text, int32_t id, int32_t number, _ResourceType type);
 
 // -- Texts and paths. Lists count from 1; texts are emptied after an error.
-MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t index);  // of "STR#"
+MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number);  // of "STR#"
 MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "STR ", cut at 255 characters
-[[nodiscard]] MgErr RGetIndLString(int32_t refnum, OrNull<LStrHandle*> text, int32_t id, int32_t index, _ResourceType type);
+[[nodiscard]] MgErr RGetIndLString(int32_t refnum, OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type);
 [[nodiscard]] MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, OrNull<Path*> path);
 
 [[nodiscard]] MgErr RCount(int32_t refnum, _ResourceType type, OrNull<int32_t*> count);
 [[nodiscard]] MgErr RCountTypes(int32_t refnum, OrNull<int32_t*> count);
-[[nodiscard]] MgErr RGetIndType(int32_t refnum, OrNull<_ResourceType*> type, int32_t index);
+[[nodiscard]] MgErr RGetIndType(int32_t refnum, OrNull<_ResourceType*> type, int32_t number);
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, OrNull<ResAttribute*> attributes);
@@ -55,9 +55,9 @@ MgErr RRemove(UHandle handle, int32_t refnum);  // the same, and the resource le
 
 }  // extern "C"
 
-[[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t index);
+[[nodiscard]] MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number);
 [[nodiscard]] MgErr RGetStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id);
-[[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t index, _ResourceType type);
+[[nodiscard]] MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number, _ResourceType type);
 
 inline void DebugStreamFileType(DebugStream& stream, const QuadChar* type) { stream << DbgFmtQuadChar(*type); }
 
@@ -67,7 +67,7 @@ ResFile* RGetResFile(int32_t refnum);
 
 // Up to six files that the engine keeps open; entry 0 is the application's.
 extern int32_t gRsrcFiles[6];
-[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t entry);
+[[nodiscard]] MgErr ROpenResFileIntoList(ConstPath path, int32_t index);
 // Closes a file whose changes cannot be written, too: they are given up then.
 MgErr RCloseFileRetry(int32_t refnum);
 

@@ -58,7 +58,7 @@ DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel,
     return nullptr;
 }
 
-DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind)
+DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kind)
 {
     return static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, kind ? kind : DownLoadableLinkObj::kType));
 }

@@ -1,6 +1,7 @@
 // Host and engine name the objects that they talk about by channels. Each side has its own number for each.
 #pragma once
 #include "host/connection/RTProtocol.h"
+#include "linker/graph/KindNames.h"
 #include "units/graph/DownLoadableLinkObj.h"
 
 struct ChanInfo {
@@ -27,7 +28,7 @@ DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel,
 MgErr CloseChannel(RTConnection* connection, uint32_t channel);
 void CloseAllConnChannels(RTConnection* connection);
 
-DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, QuadChar kind = 0);
+DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kind = 0);
 DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, OrNull<JQContext*> context);
 
 // What the host has sent into the context goes as soon as nobody needs it.

@@ -20,7 +20,7 @@ public:
     RTProtocol(const RTProtocol&) = delete;
     RTProtocol& operator=(const RTProtocol&) = delete;
 
-    virtual MgErr Init(RTExecBehavior* behavior, int32_t argument) = 0;
+    virtual MgErr Init(RTExecBehavior* behavior, int32_t unused) = 0;
     virtual MgErr unInit() = 0;
     virtual int32_t RTProtoServer() const { return 1; }
     virtual MgErr GetJQRTHostIP(OrNull<uint32_t*> ip) const { return 1; }  // in network byte order

@@ -276,7 +276,7 @@ static Session SessionOf(Gexon* unit, const JQGuidType* statechart)
 }
 
 template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, OrNull<int32_t*> wait,
-    OrNull<uint32_t*> occurrence, Step step)
+                                          OrNull<uint32_t*> occurrence, Step step)
 {
     if (!statechart || !wait || !occurrence)
         return kArgErr;
@@ -292,7 +292,8 @@ template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, OrNul
     });
 }
 
-MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, int32_t kind, int32_t* wait, uint32_t* occurrence)
+MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind, int32_t* wait,
+                  uint32_t* occurrence)
 {
     return Report(unitRef, statechart, wait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         session.Note({component, kind});

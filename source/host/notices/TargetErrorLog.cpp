@@ -24,7 +24,7 @@ struct DeleteLog {
 using LogCopy = std::unique_ptr<RtLogList, DeleteLog>;
 }  // namespace
 
-MgErr EJQLog(int32_t level, int32_t code, const char* text)
+MgErr EJQLog(TargetErrorLevel level, int32_t code, const char* text)
 {
     constexpr uint32_t kThisEngine = 41, kWorst = 3;
     const uint32_t severity = uint32_t(level) < kWorst ? uint32_t(level) : kWorst;
@@ -39,7 +39,7 @@ MgErr EJQLogUnloadingLib(const void* library)
 }
 
 // Asked for each message about a unit.
-int32_t HasTargetErrors(uint32_t fetched) { return RtLog_countAfter(fetched); }
+int32_t HasTargetErrors(uint32_t lastFetched) { return RtLog_countAfter(lastFetched); }
 
 // -- The package
 

@@ -14,7 +14,7 @@ static SEM_ID Checked(OrNull<SEM_ID> semaphore)
     return semaphore;
 }
 
-int32_t WaitSemaphore(OrNull<Semaphore*> semaphore, int32_t ticks) { return semTake(semaphore, ticks); }
+int32_t WaitSemaphore(OrNull<Semaphore*> semaphore, int32_t timeoutTicks) { return semTake(semaphore, timeoutTicks); }
 
 CriticalSection::CriticalSection()
     : m_semaphore(Checked(semMCreate(kSemQueuePriority | kSemDeleteSafe | kSemInversionSafe)))

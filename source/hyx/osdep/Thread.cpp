@@ -56,14 +56,14 @@ struct SemaphoreHolder {
 
 }  // namespace
 
-void Thread::start(uint32_t stackSize)
+void Thread::start(uint32_t stackSizeOrOwn)
 {
     SemaphoreHolder done(432), start(437);
     constexpr uint32_t kMinimumStack = 32768;
-    stackSize = std::max(stackSize ? stackSize : CallersStackSize(), kMinimumStack);
+    stackSizeOrOwn = std::max(stackSizeOrOwn ? stackSizeOrOwn : CallersStackSize(), kMinimumStack);
 
     constexpr int32_t kPriority = 100;
-    int32_t task = taskSpawn(NextTaskName().text, kPriority, kTaskFloatingPoint, stackSize,
+    int32_t task = taskSpawn(NextTaskName().text, kPriority, kTaskFloatingPoint, stackSizeOrOwn,
                              [this, begin = start.semaphore] { return thread_func(this, begin); });
     if (task == -1)
         throw PosixError(kThreadFile, 478);

@@ -17,7 +17,7 @@ public:
     virtual ~Thread() = default;
 
     // A stack size of 0 means the caller's. PosixError: there is no thread, and start may be tried again.
-    void start(uint32_t stackSize = 0);
+    void start(uint32_t stackSizeOrOwn = 0);
     void waitForExit();  // returns at once when nothing was started or proc has returned
     void release();      // waits too; then the thread may be started anew
     void setName(const char* name);

@@ -47,7 +47,7 @@ int32_t TradGPIBWrite(uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, OrNull<G
 }
 
 int32_t TradGPIBRead(uint32_t, uint32_t, OrNull<LStrHandle*> data, uint32_t, uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits,
-    GPIBStatusRec* record) noexcept
+                     GPIBStatusRec* record) noexcept
 {
     FailLong(record);
     const MgErr err = Empty(data), errOfBits = FillBits(bits);
@@ -67,7 +67,7 @@ int32_t TradGPIBTrg(uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits, GPIB
 }
 
 int32_t TradGPIBWait(uint32_t, uint32_t, OrNull<uint16_t*> reached, uint32_t, uint32_t, OrNull<GPIBStatusBitsHandle*> bits,
-    GPIBStatusRec* record) noexcept
+                     GPIBStatusRec* record) noexcept
 {
     Fail(record);
     SetWord(reached);
@@ -88,7 +88,7 @@ int32_t TradGPIBSPoll(uint32_t, uint32_t, OrNull<uint16_t*> answer, OrNull<GPIBS
 }
 
 int32_t TradGPIBMisc(uint32_t, uint32_t, uint32_t, uint32_t, OrNull<LStrHandle*> answer, OrNull<GPIBStatusBitsHandle*> bits,
-    GPIBStatusRec* record) noexcept
+                     GPIBStatusRec* record) noexcept
 {
     FailLong(record);
     const MgErr err = Empty(answer);

@@ -91,7 +91,7 @@ void ParseAddressString(OrNull<LStrHandle> text, uint32_t* board, uint16_t* addr
     *error = ReadAddress(TextScan(text), board, address);
 }
 
-int32_t MakeAddress(uint32_t primary, uint32_t secondary, uint16_t* address) noexcept
+int32_t MakeAddress(GPIBAddressPart primary, GPIBAddressPart secondary, uint16_t* address) noexcept
 {
     const bool isDevice = primary <= kLastGPIBAddress, hasSecondary = secondary <= kLastGPIBAddress;
     *address = isDevice ? BusAddress(primary, hasSecondary ? std::optional(secondary) : std::nullopt) : kNoGPIBAddress;
@@ -228,8 +228,8 @@ static int16_t TimeoutCode(uint32_t milliseconds)
     return int16_t(std::min(found, std::end(gTimeOutBoundaries) - 1) - gTimeOutBoundaries);
 }
 
-uint32_t SetGPIBTimeout(uint32_t milliseconds) noexcept
+uint32_t SetGPIBTimeout(uint32_t timeoutMsOrAsk) noexcept
 {
     constexpr uint32_t kOnlyAsk = 0xFFFFFFFF;
-    return gTimeOutBoundaries[milliseconds == kOnlyAsk ? g4482tmoSelect.load() : g4482tmoSelect.exchange(TimeoutCode(milliseconds))];
+    return gTimeOutBoundaries[timeoutMsOrAsk == kOnlyAsk ? g4482tmoSelect.load() : g4482tmoSelect.exchange(TimeoutCode(timeoutMsOrAsk))];
 }

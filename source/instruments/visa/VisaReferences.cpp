@@ -81,14 +81,14 @@ MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**
     return err;
 }
 
-MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t index)
+MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    return VNewSesnCore(name, session, refnum, TypeAt(map, index));
+    return VNewSesnCore(name, session, refnum, TypeAt(map, typeIndex));
 }
 
 // -- Forgetting
 
-int32_t VDisposeSesn(RefObject* refnum)
+int32_t VDisposeSesn(OrNull<RefObject*> refnum)
 {
     VisaLostSession visa;
     std::unique_ptr<IVISesnRecord> ivi;  // ends without the mutex
@@ -117,7 +117,7 @@ int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum)
 
 // -- The session of a refnum
 
-MgErr VCookieToSesn(RefObject* refnum, OrNull<uint32_t*> session)
+MgErr VCookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session)
 {
     if (!session)
         return kArgErr;
@@ -132,7 +132,7 @@ MgErr VCookieToSesn(RefObject* refnum, OrNull<uint32_t*> session)
     return kNoErr;
 }
 
-MgErr CookieToSesn(RefObject* refnum, OrNull<uint32_t*> session, const TDR& type)
+MgErr CookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, const TDR& type)
 {
     if (type.IsVisaRef())
         return VCookieToSesn(refnum, session);
@@ -206,9 +206,9 @@ MgErr SesnToCookieCore(uint32_t session, const TDR& type, OrNull<RefObject**> re
 }
 
 MgErr SesnToCookieTDR(uint32_t session, const TDR& type, OrNull<RefObject**> refnum) { return SesnToCookieCore(session, type, refnum, true); }
-MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t index, OrNull<RefObject**> refnum)
+MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<RefObject**> refnum)
 {
-    return SesnToCookieTDR(session, TypeAt(map, index), refnum);
+    return SesnToCookieTDR(session, TypeAt(map, typeIndex), refnum);
 }
 MgErr SesnToCookie(uint32_t session, OrNull<const int16_t*> flatType, OrNull<RefObject**> refnum)
 {
@@ -227,7 +227,7 @@ MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**
         *refnum = nullptr;
     return kNoErr;
 }
-MgErr VCookieToName(const RefObject* refnum, OrNull<LStrHandle*> name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
+MgErr VCookieToName(OrNull<const RefObject*> refnum, OrNull<LStrHandle*> name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
 
 // -- All of them
 

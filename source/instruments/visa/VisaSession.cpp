@@ -44,7 +44,7 @@ static bool FindSession(const RefObject* refnum, bool waitsForOpening, VisaHold*
     return true;
 }
 
-int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold)
+int32_t VGetSesnRecord(OrNull<RefObject*> refnum, const TDR& type, VisaHold* hold)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -64,7 +64,7 @@ int32_t VGetSesnRecord(RefObject* refnum, const TDR& type, VisaHold* hold)
     return status == kVisaConfigNotLoaded ? int32_t(kNoErr) : status;
 }
 
-int32_t VGetSession(RefObject* refnum, const TDR& type, uint32_t* session)
+int32_t VGetSession(OrNull<RefObject*> refnum, const TDR& type, uint32_t* session)
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, type, &hold);

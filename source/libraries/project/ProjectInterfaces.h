@@ -244,8 +244,7 @@ public:
     virtual int32_t IsDirty(Bool32* dirty) = 0;
     virtual int32_t SetDirty(Bool32 dirty) = 0;
     virtual int32_t GetRoot(OrNull<IjqProjectDataItem**> root) = 0;  // kFailedResult: there is none
-    virtual int32_t CreateItem(OrNull<const char16_t*> type, OrNull<const char16_t*> label,
-        OrNull<IjqProjectDataItem**> item) = 0;  // not in the tree yet
+    virtual int32_t CreateItem(OrNull<const char16_t*> type, OrNull<const char16_t*> label, OrNull<IjqProjectDataItem**> item) = 0;  // not in the tree yet
     // kFailedResult and null: there is no such item.
     virtual int32_t GetItemByID(_GUID id, OrNull<IjqProjectDataItem**> item) = 0;
     virtual int32_t GetItemByPersistentID(OrNull<const char16_t*> labelPath, OrNull<IjqProjectDataItem**> item) = 0;

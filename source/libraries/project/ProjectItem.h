@@ -144,7 +144,7 @@ private:
     int32_t OwnOrCopy(IjqProjectDataItem* item, CountedPtr<CProjectDataItem>* own);
     int32_t CopyFrom(const CProjectDataItem& source, bool deep);
     bool IsBelow(const CProjectDataItem* item) const;  // or the item itself
-    int32_t InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added, int32_t offset);
+    int32_t InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added, Bool32 behind);
     void MakeRoom();
     void Leave();
     void TakeOut(CProjectDataItem* child);

@@ -19,8 +19,17 @@ int32_t GiveItem(OrNull<CProjectDataItem*> item, OrNull<IjqProjectDataItem**> ou
 }  // namespace
 
 int32_t CProjectDataItem::GetParent(OrNull<IjqProjectDataItem**> parent) { return GiveItem(m_parent, parent); }
-int32_t CProjectDataItem::GetFirstChild(OrNull<IjqProjectDataItem**> child) { return GiveItem(m_children.empty() ? nullptr : m_children.front(), child); }
-int32_t CProjectDataItem::GetLastChild(OrNull<IjqProjectDataItem**> child) { return GiveItem(m_children.empty() ? nullptr : m_children.back(), child); }
+
+int32_t CProjectDataItem::GetFirstChild(OrNull<IjqProjectDataItem**> child)
+{
+    return GiveItem(m_children.empty() ? nullptr : m_children.front(), child);
+}
+
+
+int32_t CProjectDataItem::GetLastChild(OrNull<IjqProjectDataItem**> child)
+{
+    return GiveItem(m_children.empty() ? nullptr : m_children.back(), child);
+}
 
 int32_t CProjectDataItem::GetNextSibling(OrNull<IjqProjectDataItem**> sibling)
 {
@@ -144,12 +153,18 @@ int32_t CProjectDataItem::AppendChild(OrNull<IjqProjectDataItem*> item, OrNull<I
     return kYesResult;
 }
 
-int32_t CProjectDataItem::InsertSiblingBefore(OrNull<IjqProjectDataItem*> item,
-    OrNull<IjqProjectDataItem**> added) { return InsertSibling(item, added, 0); }
-int32_t CProjectDataItem::InsertSiblingAfter(OrNull<IjqProjectDataItem*> item,
-    OrNull<IjqProjectDataItem**> added) { return InsertSibling(item, added, 1); }
+int32_t CProjectDataItem::InsertSiblingBefore(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
+{
+    return InsertSibling(item, added, 0);
+}
 
-int32_t CProjectDataItem::InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added, int32_t offset)
+
+int32_t CProjectDataItem::InsertSiblingAfter(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added)
+{
+    return InsertSibling(item, added, 1);
+}
+
+int32_t CProjectDataItem::InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull<IjqProjectDataItem**> added, Bool32 behind)
 {
     if (added)
         *added = nullptr;
@@ -168,7 +183,7 @@ int32_t CProjectDataItem::InsertSibling(OrNull<IjqProjectDataItem*> item, OrNull
         sibling->Leave();
         if (m_parent != parent)  // whoever was told of that took this item away
             return kFailedResult;
-        parent->Insert(sibling, m_index + offset);  // the index may have changed just now
+        parent->Insert(sibling, m_index + behind);  // the index may have changed just now
         if (parent->m_persistingChildren)
             parent->MarkModified();
     }

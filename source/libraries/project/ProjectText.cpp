@@ -12,10 +12,10 @@
 
 using fq::hyx::WString;
 
-CProjectStringHell::CProjectStringHell(int32_t stringList, int32_t index)
+CProjectStringHell::CProjectStringHell(int32_t listId, int32_t index)
 {
     uint8_t text[256];
-    if (gMGApp && RGetIndString(gMGApp->GetJQRsrcFileRefNum(), text, stringList, index) == kNoErr)
+    if (gMGApp && RGetIndString(gMGApp->GetJQRsrcFileRefNum(), text, listId, index) == kNoErr)
         SetFromPStr(text);
 }
 
@@ -43,9 +43,9 @@ MgErr CProjectStringHell::Store(const void* text, int32_t length)
     return m_text ? kNoErr : kMemErr;
 }
 
-void CProjectStringHell::SetFromCString(OrNull<const char*> text, int32_t length)
+void CProjectStringHell::SetFromCString(OrNull<const char*> text, int32_t lengthOrAll)
 {
-    if (text && Store(text, length < 0 ? StrLen(text) : length))
+    if (text && Store(text, lengthOrAll < 0 ? StrLen(text) : lengthOrAll))
         DBG_REPORT(kDWarnInternal, "new failed.");
 }
 

@@ -11,7 +11,7 @@ class CProjectStringHell {
 public:
     CProjectStringHell() = default;
     CProjectStringHell(OrNull<const char*> text) { SetFromCString(text); }
-    CProjectStringHell(int32_t stringList, int32_t index);  // from the engine's own texts; empty when there is none
+    CProjectStringHell(int32_t listId, int32_t index);  // from the engine's own texts; empty when there is none
     explicit CProjectStringHell(LStrHandle text);
     explicit CProjectStringHell(OrNull<const char16_t*> text) { (void)SetFromWide(text); }
     explicit CProjectStringHell(const fq::hyx::WString& text) { (void)SetFromWide(text.c_str()); }
@@ -19,7 +19,7 @@ public:
     CProjectStringHell& operator=(const CProjectStringHell&) = delete;
     virtual ~CProjectStringHell();
 
-    void SetFromCString(OrNull<const char*> text, int32_t length = -1);  // -1: up to its end
+    void SetFromCString(OrNull<const char*> text, int32_t lengthOrAll = -1);  // -1: up to its end
     void SetFromPStr(OrNull<ConstPStr> text);
     [[nodiscard]] MgErr SetFromLStrHandle(OrNull<LStrHandle> text);  // null is an empty text here
     [[nodiscard]] MgErr SetFromLStr(OrNull<const LStr*> text);

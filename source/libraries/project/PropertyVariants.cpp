@@ -71,7 +71,7 @@ MgErr StoreFlattened(OrNull<const JQContext*> context, IjqProjectPropertyBag* ba
 }
 
 MgErr StoreProperty(OrNull<const JQContext*> context, IjqProjectPropertyBag* bag, OrNull<const char16_t*> name, _jqProjectPropType type,
-    JqVariant** slot)
+                    JqVariant** slot)
 {
     OwnedText text;
     int32_t integer = 0;

@@ -21,7 +21,7 @@ MgErr LinkRef::CompleteCreation(OrNull<LinkRef*> ref, OrNull<LoadState*> load, b
     return err ? err : ref->CompleteCreationTail(load, loadRefee);
 }
 
-MgErr LinkRef::CompleteCreationHead(LoadState*, int32_t)
+MgErr LinkRef::CompleteCreationHead(OrNull<LoadState*>, Bool32)
 {
     if (!HasFlags(kRefIncomplete))
         DBG_REPORT(kDWarn, "calling complete multiple times for " << Identity());
@@ -29,7 +29,7 @@ MgErr LinkRef::CompleteCreationHead(LoadState*, int32_t)
     return kNoErr;
 }
 
-MgErr LinkRef::CompleteCreationTail(OrNull<LoadState*> load, int32_t loadRefee)
+MgErr LinkRef::CompleteCreationTail(OrNull<LoadState*> load, Bool32 loadRefee)
 {
     if (LinkObj::m_gUpdateNameInProgress && !LinkObj::m_gUpdateNamePreflightInProgress)
         SetFlags(kRefRenamed);

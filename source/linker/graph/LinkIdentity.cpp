@@ -192,7 +192,7 @@ private:
 
 // -- Making
 
-LinkIdentity::LinkIdentity(const QualifiedName& name, JQContext* context, OrNull<ConstPath> path, int32_t fileState)
+LinkIdentity::LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState)
     : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, path))
 {
     SetFileStateIfUnchecked(fileState);
@@ -522,7 +522,7 @@ static MgErr ReadNewForm(JQDataReader* reader, QualifiedName& name, PathRef& pat
 }
 
 LinkIdentity LinkIdentity::LinkIdentityUnflatten(OrNull<MgErr*> err, JQDataReader* reader, OrNull<const LinkIdentity*> relativeTo,
-    OrNull<JQContext*> context)
+                                                 OrNull<JQContext*> context)
 {
     LinkIdentity identity;
     const MgErr result = CodeOf([&]() -> MgErr {

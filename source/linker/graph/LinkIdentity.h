@@ -28,7 +28,7 @@ class LinkIdentity {
 public:
     LinkIdentity() = default;  // the null identity: every question has an answer, but it equals nothing
     // A file state other than kFileUnchecked is kept only by the first who gives one for this record.
-    LinkIdentity(const QualifiedName& name, JQContext* context, OrNull<ConstPath> path, int32_t fileState = kFileUnchecked);
+    LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path,
                                                 int32_t fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, JQContext* context, OrNull<ConstPath> path);  // may keep the name
@@ -42,7 +42,7 @@ public:
     // One of relativeTo and context may be null. An error gives null and goes to *err: kFailureErr for neither of
     // the two, or what the reader met.
     static LinkIdentity LinkIdentityUnflatten(OrNull<MgErr*> err, JQDataReader* reader, OrNull<const LinkIdentity*> relativeTo,
-        OrNull<JQContext*> context);
+                                              OrNull<JQContext*> context);
     static LinkIdentity GetEmptyLinkIdentity();  // no name, context or path; all share one record
 
     LinkIdentity(const LinkIdentity& other) noexcept;

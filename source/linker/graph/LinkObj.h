@@ -83,7 +83,7 @@ public:
 
     // -- Flags
     uint64_t Flags() const { return m_flags; }
-    bool HasFlags(uint64_t anyOf) const { return m_flags & anyOf; }
+    bool HasFlags(LinkObjFlags anyOf) const { return m_flags & anyOf; }
     void SetFlags(LinkObjFlags flags)
     {
         m_flags |= flags;
@@ -94,7 +94,7 @@ public:
     void ClearFlags(LinkObjFlags flags) { m_flags = (m_flags & ~flags) | m_permanentFlags; }
     static void ClearFlagsOnAllLinkObjs(LinkObjFlags flags);
     static uint64_t AllocDynFlag(AutoLinkObjFlags::Kind kind);  // AutoLinkObjFlags does this, and gives it back
-    static void ReleaseDynFlags(uint64_t flags);
+    static void ReleaseDynFlags(LinkObjFlags flags);
 
     // -- References. Only references themselves link and unlink.
     virtual LinkRefList& GetRefs() { return m_refs; }
@@ -109,7 +109,7 @@ public:
 
     // -- Libraries. Either output may be null.
     virtual ContainingLibraryResult CheckContainingLibrary(ContainingLibraryType type, OrNull<JQLibrary**> library,
-        OrNull<const LinkIdentity**> identity) = 0;
+                                                           OrNull<const LinkIdentity**> identity) = 0;
     JQLibrary* GetContainingLibrary(ContainingLibraryType type);
     virtual bool DiscoverFriendingLibsNeededForAccess(OrNull<LinkObj*> accessor, FriendingLibFunctor& functor);
     virtual bool IsJQLibp() const { return false; }
@@ -164,8 +164,8 @@ public:
     bool CanBePurged();                  // nobody else needs it
     virtual bool CanBePurged_Recurse();
     virtual bool HasConsentToPurge();
-    virtual bool Purge(Bool32 direct, int32_t second);  // true: it is gone; otherwise it may go later
-    bool MarkAndPurge(int32_t first, int32_t second);
+    virtual bool Purge(Bool32 direct, int32_t unused);  // true: it is gone; otherwise it may go later
+    bool MarkAndPurge(Bool32 direct, int32_t unused);
     virtual bool SpecialCloseHelper() { return Purge(0, 1); }
     virtual MgErr RemoveRecurse();         // with what only it needed; the object is deleted
     virtual MgErr RemoveNoRecurse();
@@ -179,7 +179,7 @@ public:
     virtual int32_t LeakProofRemove() { return 0; }
     virtual MgErr ClosePrincipalWindow_FOR_CLOSE_OP(bool unused) { return kNoErr; }
     // Each stops where it has been before, and answers 1 there.
-    virtual int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, uint64_t mark);
+    virtual int32_t BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark);
     virtual int32_t BroadcastNeedsRemoveTestClear();
     virtual int32_t BroadcastNeedsRemoveClear();
     virtual MgErr EnqueueRefees(LinkObjQueue* queue);
@@ -191,10 +191,10 @@ public:
     // -- What an application consists of. Each gives the number of objects that it marked. Without a visited mask
     // the walk reserves one.
     virtual bool ShouldMarkForDownload() { return false; }
-    uint32_t MarkApp(uint64_t mark, uint64_t visited);
-    static uint32_t MarkAppRefers(OrNull<LinkObj*> object, uint64_t mark, uint64_t visited);
-    virtual uint32_t MarkApp_(uint64_t mark, uint64_t visited);
-    virtual uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited);
+    uint32_t MarkApp(LinkObjFlags mark, LinkObjFlags visited);
+    static uint32_t MarkAppRefers(OrNull<LinkObj*> object, LinkObjFlags mark, LinkObjFlags visited);
+    virtual uint32_t MarkApp_(LinkObjFlags mark, LinkObjFlags visited);
+    virtual uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited);
 
     // -- Good and bad (linker/state). The disregarded object, if any, doesn't count among the causes.
     bool IsInert() const { return HasFlags(kObjIncomplete | kObjFrozen); }
@@ -241,7 +241,8 @@ public:
     // The sets may be null, but not the output of the first.
     static MgErr ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra, OrNull<LinkObjSet*> out);
     static MgErr ConstructAndRedoTell(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
-                                      OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref, OrNull<LinkObjSet*> out);
+                                      OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref,
+                                      OrNull<LinkObjSet*> out);
     static MgErr ConstructAndTellReferBad(LinkObj* refer, OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
                                           OrNull<LinkObjSet*> out);
 

@@ -46,8 +46,8 @@ public:
 
     // -- Creation: the constructor, then this, once. kMemErr for null.
     static MgErr CompleteCreation(OrNull<LinkRef*> ref, OrNull<LoadState*> load, bool loadRefee);
-    virtual MgErr CompleteCreationHead(LoadState* load, int32_t loadRefee);
-    virtual MgErr CompleteCreationTail(OrNull<LoadState*> load, int32_t loadRefee);
+    virtual MgErr CompleteCreationHead(OrNull<LoadState*> load, Bool32 loadRefee);
+    virtual MgErr CompleteCreationTail(OrNull<LoadState*> load, Bool32 loadRefee);
 
     // -- Finding, loading and binding the refee
     virtual void Resolve(OrNull<LoadState*> load);  // to an object that is in memory
@@ -95,7 +95,7 @@ protected:
     // as success.
     virtual MgErr PatchCore(OrNull<LinkObj*> newRefee);
     // Finds the refee or has it loaded; the new object binds the references that wait for it.
-    virtual MgErr LoadRefeeInternal(OrNull<LoadState*> load) = 0;
+    virtual MgErr LoadRefeeInternal(LoadState* load) = 0;
     MgErr LoadKQRefee(QuadChar refeeType, LoadState* load);  // ... of references to units
 
     void AddToLinkTable();

@@ -143,8 +143,8 @@ void LinkRef::ClearFlagsOnAllRefs(LinkRefFlag flags)
 
 // -- Walks
 
-LinkObjList& ListOfBucket(int32_t bucket, const LinkObj*) { return gBuckets[bucket].objects; }
-LinkRefList& ListOfBucket(int32_t bucket, const LinkRef*) { return gBuckets[bucket].refs; }
+LinkObjList& ListOfBucket(int32_t bucketIndex, const LinkObj*) { return gBuckets[bucketIndex].objects; }
+LinkRefList& ListOfBucket(int32_t bucketIndex, const LinkRef*) { return gBuckets[bucketIndex].refs; }
 
 template <class Watcher, class Iterator> static std::vector<Watcher> WatchAll(Iterator elements)
 {

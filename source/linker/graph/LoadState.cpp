@@ -170,11 +170,11 @@ ScopedLoadState::ScopedLoadState(const LinkIdentity& identity, LoadStateFlags fl
         m_created = std::make_unique<LoadState>(identity, flags);
 }
 
-void ScopedLoadState::SetFlags(LoadStateFlags& flags, int32_t mode)
+void ScopedLoadState::SetFlags(LoadStateFlags& flags, Bool32 takesOwn)
 {
     if (!Get())
         return;
-    if (mode == 1)
+    if (takesOwn == 1)
         flags = m_savedFlags;
     m_savedFlags = std::exchange(Get()->flags, flags);
     m_restore = !m_created;  // a load state of our own goes with the scope

@@ -9,6 +9,8 @@
 #include <memory>
 #include <set>
 
+using LoadStateMask = int32_t;  // the lower 32 of LoadStateFlags; the sign stands for all that have no bit here
+
 class Gexon;
 class LoadInstrumentSource;
 class TMTypeList;
@@ -213,7 +215,7 @@ public:
 
     LoadState* Get() const { return m_created ? m_created.get() : m_caller; }  // null: neither
     // Until the end of the scope. Mode 1 takes the scope's own flags, and returns them in the argument.
-    void SetFlags(LoadStateFlags& flags, int32_t mode = 0);
+    void SetFlags(LoadStateFlags& flags, Bool32 takesOwn = 0);
 
 private:
     std::unique_ptr<LoadState> m_created;

@@ -30,7 +30,7 @@ public:
         for (; first != last; ++first)
             insert(*first);
     }
-    size_t erase(LinkObj* object)
+    size_t erase(OrNull<LinkObj*> object)
     {
         const const_iterator place = PlaceOf(object);
         const bool isMember = IsAt(place, object);

@@ -180,7 +180,7 @@ MgErr LinkObj::ConstructSetOfBadSubObjs(OrNull<LinkObj*> object, bool withSubObj
 }
 
 MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
-    OrNull<LinkObjSet*> out)
+                                        OrNull<LinkObjSet*> out)
 {
     LinkObjSet own;
     LinkObjSet& bad = out ? *out : own;
@@ -193,8 +193,7 @@ MgErr LinkObj::ConstructAndTellReferBad(LinkObj* refer, OrNull<LinkObj*> object,
 }
 
 MgErr LinkObj::ConstructAndRedoTell(OrNull<LinkObj*> object, bool withSubObjs, OrNull<const LinkObjSet*> extra,
-    OrNull<const LinkObjSet*> alreadyHandled,
-                                    OrNull<LinkObj*> refer, OrNull<LinkRef*> ref, OrNull<LinkObjSet*> out)
+                                    OrNull<const LinkObjSet*> alreadyHandled, OrNull<LinkObj*> refer, OrNull<LinkRef*> ref, OrNull<LinkObjSet*> out)
 {
     LinkObjSet own;
     LinkObjSet& bad = out ? *out : own;

@@ -22,7 +22,7 @@ public:
     MgErr MergeRef(LinkRef* duplicate) override;
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*>) override { return kNoErr; }  // the callee's own load makes it
+    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the callee's own load makes it
 
 private:
     struct Place;

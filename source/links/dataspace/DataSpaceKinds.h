@@ -16,7 +16,7 @@ public:
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*>) override { return kNoErr; }  // the unit's own load makes it
+    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the unit's own load makes it
 
 private:
     void ClearOffset(int32_t offset);
@@ -40,7 +40,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*>) override { return kNoErr; }  // who calls loads it
+    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // who calls loads it
 
 private:
     ~DSToCallByRefLinkRef() override;

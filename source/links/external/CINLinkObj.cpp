@@ -105,16 +105,16 @@ CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, O
     return object;
 }
 
-CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, int32_t file)
+CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, int32_t resFile)
 {
     constexpr QuadChar kOldForm = MakeQuadChar("LIsb"), kPlatform = MakeQuadChar("PLAT");
     uint8_t name[256];
     StdStringToPStr(identity.SimpleName(), name);  // the file knows nothing of libraries
     UHandle data = nullptr;
-    *err = RGetNamed(file, kOldForm, name, &data) ? kNoErr : kOldCodeErr;
+    *err = RGetNamed(resFile, kOldForm, name, &data) ? kNoErr : kOldCodeErr;
     for (const QuadChar type : {kPlatform, CINLinkObj::kType})
         if (!*err)
-            *err = RGetNamed(file, type, name, &data);
+            *err = RGetNamed(resFile, type, name, &data);
     if (!*err)
         return CreateCINLinkObjFromCode(err, identity, load, *data, DSGetHandleSize(data));
     DBG_REPORT(kDPrintf, "missing resource for " << DbgFmtPStr(name));

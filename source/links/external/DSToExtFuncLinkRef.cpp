@@ -28,7 +28,7 @@ void DSToExtFuncLinkRef::ClearRecord(DataSpace* dataSpace, int32_t offset)
         *record = {};
 }
 
-MgErr DSToExtFuncLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr DSToExtFuncLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     (void)ExtFuncLinkObj_Load(&err, Identity(), load);  // it binds this reference

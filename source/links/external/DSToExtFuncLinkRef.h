@@ -24,7 +24,7 @@ public:
 
 protected:
     LinkIdentity FileOf(const LinkIdentity& function) const override { return LibraryOf(function); }
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
     void CopyPlace(DataSpace* dataSpace, int32_t offset) override { ClearRecord(dataSpace, offset); }  // the path in it has one owner
 
 private:

@@ -54,7 +54,7 @@ MgErr ExtFuncLinkObj::TellRefersThatSubObjStateChanged(LinkObj* subObj, LinkObjB
 
 // -- References to libraries
 
-MgErr ExtFuncToLibRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr ExtFuncToLibRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     (void)LoadExtLibObj(&err, Identity(), load);  // it binds this reference

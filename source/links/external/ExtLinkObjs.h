@@ -7,7 +7,7 @@
 
 class ExtLibObj final : public LinkKind<LooseLinkObj, kExtLibLinkObjType> {
 public:
-    ExtLibObj(const LinkIdentity& identity, ExtLib_t* library) : LinkKind(identity), m_library(library) {}
+    ExtLibObj(const LinkIdentity& identity, OrNull<ExtLib_t*> library) : LinkKind(identity), m_library(library) {}
     ExtLib_t* Library() const { return m_library; }
 
 private:
@@ -39,7 +39,7 @@ public:
 
 protected:
     MgErr PatchCore(LinkObj* newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 // Some targets let units run although a library is not there.

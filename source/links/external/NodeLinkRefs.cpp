@@ -38,7 +38,7 @@ MgErr DSToCINLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, 
     return kNoErr;
 }
 
-MgErr DSToCINLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr DSToCINLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     (void)LoadCINLinkObjForRef(&err, Identity(), load);  // it binds this reference
@@ -52,4 +52,4 @@ MgErr DSToScriptLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refe
     return kNoErr;
 }
 
-MgErr DSToScriptLinkRef::LoadRefeeInternal(OrNull<LoadState*> load) { return Component<IScriptServers>::Get().LoadScriptDLLObj(Identity(), load); }
+MgErr DSToScriptLinkRef::LoadRefeeInternal(LoadState* load) { return Component<IScriptServers>::Get().LoadScriptDLLObj(Identity(), load); }

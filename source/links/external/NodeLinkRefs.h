@@ -22,7 +22,7 @@ public:
     MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
     bool m_check = false, m_firstPatch = true;
@@ -35,5 +35,5 @@ public:
     MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };

@@ -16,7 +16,7 @@ FilePathLinkObj::FilePathLinkObj(const LinkIdentity& identity) : LinkKind(identi
 }
 
 LinkObj::ContainingLibraryResult FilePathLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-    OrNull<const LinkIdentity**> identity)
+                                                                         OrNull<const LinkIdentity**> identity)
 {
     return type == kAccessLibrary ? LooseLinkObj::CheckContainingLibrary(type, library, identity) : kNoLibraryAnswer;
 }
@@ -51,14 +51,14 @@ FilePathLinkObj* FindOrCreateFilePathLinkObj(MgErr* err, const LinkIdentity& ide
 
 // -- References
 
-MgErr KQToFileLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToFileLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     (void)FindOrCreateFilePathLinkObj(&err, Identity(), load);  // it binds this reference
     return err;
 }
 
-MgErr KQToFileNoWarnLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToFileNoWarnLinkRef::LoadRefeeInternal(LoadState* load)
 {
     LoadStateFlagsScope scope(load);
     load->flags.Set(LoadStateFlags::kNoSearch);

@@ -8,7 +8,7 @@ public:
     explicit FilePathLinkObj(const LinkIdentity& identity);
     uint32_t ModificationTime() const { return m_modificationTime; }  // when the object was made; 0: nobody knows
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-        OrNull<const LinkIdentity**> identity) override;
+                                                            OrNull<const LinkIdentity**> identity) override;
 
 private:
     uint32_t m_modificationTime = 0;
@@ -34,7 +34,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
     bool IsAtPathOf(const LinkObj* refee) const;
@@ -49,7 +49,7 @@ public:
     using LinkKind::LinkKind;
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 std::span<const LinkRefKind> FileLinkRefKinds();

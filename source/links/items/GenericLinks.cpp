@@ -52,7 +52,7 @@ GUIDLinkObj::~GUIDLinkObj()
 }
 
 LinkObj::ContainingLibraryResult GUIDLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-    OrNull<const LinkIdentity**> identity)
+                                                                     OrNull<const LinkIdentity**> identity)
 {
     (void)LooseLinkObj::CheckContainingLibrary(type, library, identity);
     return kNoLibraryAnswer;
@@ -75,7 +75,7 @@ GUIDLinkObj* FindOrCreateGuidLinkObj(MgErr* err, const LinkIdentity& identity, c
 
 // -- References
 
-MgErr KQToGUIDLinkObjLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToGUIDLinkObjLinkRef::LoadRefeeInternal(LoadState* load)
 {
     MgErr err = kNoErr;
     (void)FindOrCreateGuidLinkObj(&err, Identity(), m_guid, load);  // it binds this reference
@@ -88,7 +88,7 @@ MgErr KQToGUIDLinkObjLinkRef::RefeeChanged()
     return kNoErr;
 }
 
-MgErr KQToInstantiationKQLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToInstantiationKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
     LoadStateFlagsScope scope(load);
     load->flags.Set(LoadStateFlags::kNoDialog | LoadStateFlags::kOpenHidden | LoadStateFlags::kNoSearch);

@@ -9,7 +9,7 @@ public:
     GUIDLinkObj(const LinkIdentity& identity, const JQGuidType& guid) : LinkKind(identity), m_guid(guid) {}
     const JQGuidType& GetGuid() const { return m_guid; }  // of the version
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-        OrNull<const LinkIdentity**> identity) override;
+                                                            OrNull<const LinkIdentity**> identity) override;
 
 private:
     ~GUIDLinkObj() override;  // who wants another version gets a placeholder of that, later
@@ -27,7 +27,7 @@ public:
     MgErr RefeeChanged() override;
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
     const JQGuidType m_guid;
@@ -45,7 +45,7 @@ public:
     }
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 std::span<const LinkRefKind> GenericLinkRefKinds();

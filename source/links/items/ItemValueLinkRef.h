@@ -73,8 +73,8 @@ template <class Value> struct ItemValueSaveInfo : BasicLinkSaveInfo {
 };
 
 // One reference for each item and linkage name. kMemErr: it cannot be completed.
-template <class Ref, class Value> MgErr FindOrCreateItemValueRef(LinkObj* refer, const LinkIdentity& item,
-    const ItemValueSaveInfo<Value>& saved, OrNull<LoadState*> load)
+template <class Ref, class Value> MgErr FindOrCreateItemValueRef(LinkObj* refer, const LinkIdentity& item, const ItemValueSaveInfo<Value>& saved,
+                                                                 OrNull<LoadState*> load)
 {
     if (FindItemLinkRef<Ref>(refer, item, saved.linkageName))
         return kNoErr;

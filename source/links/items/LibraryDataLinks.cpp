@@ -16,7 +16,11 @@ bool VariantValue::operator==(const VariantValue& other) const { return JqVarian
 
 // -- References
 
-VariantValue KQToLibraryDataLinkRef::ValueOf(OrNull<const LinkObj*> item) const { return VariantValue(Component<IJQLibrary>::Get().GetItemData(item)); }
+VariantValue KQToLibraryDataLinkRef::ValueOf(OrNull<const LinkObj*> item) const
+{
+    return VariantValue(Component<IJQLibrary>::Get().GetItemData(item));
+}
+
 MgErr KQToLibraryDataLinkRef::LoadItem(LoadState* load)
 {
     MgErr err = kNoErr;

@@ -63,14 +63,14 @@ QuantiqLinkObj* CreateQuantiqLinkObj(MgErr* err, const LinkIdentity& identity, O
 
 // -- References
 
-MgErr QNToQNImplKQLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr QNToQNImplKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
     PathRef path = *Identity().GetRawPath();
     const MgErr err = MakeConcrete(&path, Identity().GetContext());  // only whether it can be
     return err ? err : LoadKQRefee(kKQLinkObjType, load);
 }
 
-MgErr KQToQNLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToQNLinkRef::LoadRefeeInternal(LoadState* load)
 {
     const LinkRefWatcher self(this);  // the function may show that another reference means the same
     const LinkIdentity script = Identity(), implementation = m_implementation;

@@ -19,7 +19,7 @@ public:
     MgErr RefeeChanged() override { return kNoErr; }
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 };
 
 class KQToQNLinkRef final : public LinkRefBetween<KQToXLinkRef, MakeQuadChar("KQQN"), QuantiqLinkObj::kType> {
@@ -31,7 +31,7 @@ public:
     const LinkIdentity& Implementation() const { return m_implementation; }
 
 protected:
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
     const LinkIdentity m_implementation;

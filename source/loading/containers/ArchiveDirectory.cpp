@@ -123,9 +123,8 @@ static QuadChar ListedTypeOf(const ADEntry& entry, int32_t options)
 
 static bool Fits(ConstPStr name, OrNull<ConstPStr> pattern) { return !pattern || FStrFitsPat(pattern + 1, name + 1, pattern[0], name[0]); }
 
-MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
-    ListingOrder order, int32_t options,
-                     OrNull<ConstPStr> pattern)
+MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order,
+                     ListOptions options, OrNull<ConstPStr> pattern)
 {
     ArchiveDirectory directory;
     if (const MgErr err = directory.Read(refnum))
@@ -141,8 +140,8 @@ MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType
     });
 }
 
-MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
-    ListingOrder order, int32_t options)
+MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details, ListingOrder order,
+                       ListOptions options)
 {
     return ArchiveDirList(refnum, names, records, details, order, options, nullptr);
 }

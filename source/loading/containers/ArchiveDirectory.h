@@ -23,7 +23,7 @@ class ArchiveDirectory {
 public:
     class Iterator {
     public:
-        Iterator(OrNull<uint8_t*> at, int32_t left) : m_at(at), m_left(left) {}
+        Iterator(OrNull<uint8_t*> at, int32_t size) : m_at(at), m_left(size) {}
         ADEntry& operator*() const { return *reinterpret_cast<ADEntry*>(m_at); }
         Iterator& operator++();
         bool operator!=(const Iterator& other) const { return m_left != other.m_left; }
@@ -61,8 +61,6 @@ ADEntry* GetADEntryForID(int32_t refnum, int32_t id);
 
 // Options as for FListDirOpt; the pattern may be null. The order is a ListingOrder.
 [[nodiscard]] MgErr ArchiveDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
-    ListingOrder order,
-                                   int32_t options, OrNull<ConstPStr> pattern);
+                                   ListingOrder order, ListOptions options, OrNull<ConstPStr> pattern);
 [[nodiscard]] MgErr ArcRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
-    ListingOrder order,
-                                     int32_t options);
+                                     ListingOrder order, ListOptions options);

@@ -240,8 +240,8 @@ static MgErr AddEntry(int32_t refnum, const ArchiveDirectory& directory, AutoDSH
     return err;
 }
 
-static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstPStr name, const ArchiveNewFile& file,
-    OrNull<int32_t*> idOut, PaletteInfo* info)
+static MgErr AddArchiveEntry(int32_t refnum, AutoDSHandle<UHandle>* data, ConstPStr name, const ArchiveNewFile& file, OrNull<int32_t*> idOut,
+                             PaletteInfo* info)
 {
     ArchiveDirectory directory;
     if (const MgErr err = directory.Read(refnum))
@@ -280,13 +280,13 @@ MgErr ArchiveRemoveFile(int32_t refnum, ConstPStr name)
     return err ? err : GetADEntryForName(refnum, name) ? kNotSupportedErr : kResourceNotFoundErr;
 }
 
-MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t set, uint32_t clear)
+MgErr ArcSetEntryFlags(int32_t refnum, ConstPStr name, uint32_t entryFlagsToSet, uint32_t entryFlagsToClear)
 {
     ArchiveDirectory directory;
     ADEntry* const entry = GetADEntryForName(refnum, name);
     if (!entry || directory.Read(refnum))
         return kNotFoundErr;
-    entry->flags = (entry->flags | set) & ~clear;
+    entry->flags = (entry->flags | entryFlagsToSet) & ~entryFlagsToClear;
     return RChanged(directory.Handle());
 }
 

@@ -187,8 +187,8 @@ MgErr FileInArchive(const PathRef& archive, ConstPStr name, OrNull<QuadChar*> ty
     return AskArchive(archive, [&](int32_t refnum) { return FileInArcRefNum(refnum, name, type, nullptr, nullptr); });
 }
 
-MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order, int32_t options,
-    OrNull<ConstPStr> pattern)
+MgErr ArchiveDirListPat(const PathRef& archive, CPStrHandle names, OrNull<ListedType**> details, ListingOrder order, ListOptions options,
+                        OrNull<ConstPStr> pattern)
 {
     return AskArchive(archive, [&](int32_t refnum) { return ArchiveDirList(refnum, names, nullptr, details, order, options, pattern); });
 }
@@ -293,7 +293,7 @@ static uint32_t MaxSizeInMemory()
 
 static bool IsDestination(OrNull<ConstPath> path) { return path && path->IsValid() && path->Depth() > 0; }
 
-MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination, OrNull<int32_t*> refnum)
+MgErr ArchiveExtractResource(int32_t archiveRef, int32_t id, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)
 {
     const bool toFile = IsDestination(destination);
     if (refnum)
@@ -301,18 +301,18 @@ MgErr ArchiveExtractResource(int32_t archive, int32_t id, ConstPath destination,
     else if (!toFile)
         return kArgErr;
     std::unique_ptr<ArchiveData> data;
-    if (const MgErr err = GetArchiveData(archive, id, &data))
+    if (const MgErr err = GetArchiveData(archiveRef, id, &data))
         return err;
     if (toFile)
-        return ExtractToFile(archive, id, data.get(), destination, refnum);
+        return ExtractToFile(archiveRef, id, data.get(), destination, refnum);
     return data->GetSize() < MaxSizeInMemory() ? ExtractToMemory(data.get(), refnum) : ExtractToTemporaryFile(data.get(), refnum);
 }
 
-MgErr ArchiveExtractResource(int32_t archive, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)
+MgErr ArchiveExtractResource(int32_t archiveRef, ConstPStr name, OrNull<ConstPath> destination, OrNull<int32_t*> refnum)
 {
     int32_t id = 0;
-    const MgErr err = FileInArcRefNum(archive, name, nullptr, &id, nullptr);
-    return err ? err : ArchiveExtractResource(archive, id, destination, refnum);
+    const MgErr err = FileInArcRefNum(archiveRef, name, nullptr, &id, nullptr);
+    return err ? err : ArchiveExtractResource(archiveRef, id, destination, refnum);
 }
 
 MgErr ArchiveExtractFile(const PathRef& file, OrNull<ConstPath> destination, OrNull<int32_t*> refnum, OrNull<QuadChar*> type)

@@ -63,7 +63,7 @@ MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> 
 }
 
 MgErr ContainerRefNumDirList(int32_t refnum, OrNull<CPStrHandle> names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
-    ListingOrder order, int32_t options)
+                             ListingOrder order, ListOptions options)
 {
     if (!names) {
         DBG_REPORT(kDWarnInternal, "NULL contentsList");

@@ -182,7 +182,7 @@ static MgErr List(const PathRef& path, OrNull<LibrarynList**> list)
 }
 
 static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynList**> list,
-    OrNull<PStr> errorText)
+                     OrNull<PStr> errorText)
 {
     if (!FIsAbsPath(path))
         return kArgErr;
@@ -198,9 +198,8 @@ static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path
     }
 }
 
-int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynList**> list,
-    uint8_t* failed, int32_t* error,
-                 OrNull<LStrHandle> errorText)
+int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynList**> list, uint8_t* failed,
+                 int32_t* error, OrNull<LStrHandle> errorText)
 {
     uint8_t text[256] = {0};
     *error = list ? EmptyList(list) : kNoErr;

@@ -184,10 +184,9 @@ MgErr GMRegisterClass(const GMClassInfo& info)
     });
 }
 
-MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, const char* library, const char* open,
-    const char* close,
-                                 int32_t cleanupMode, RefnumKind kind, int32_t callingConvention, const char* registerEvent,
-                                 const char* unregisterEvent, const char* openWithContext)
+MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, OrNull<const char*> library, OrNull<const char*> open,
+                                 OrNull<const char*> close, int32_t cleanupMode, RefnumKind kind, int32_t callingConvention,
+                                 OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent, OrNull<const char*> openWithContext)
 {
     return CodeOf([&] {
         const auto textOf = [](const char* text) { return text ? text : ""; };

@@ -33,10 +33,10 @@ static TDR DataTypeOf(const TDR& param)
 
 static MgErr Append(TDWCluster& cluster, const TDR& field) { return field ? cluster.AppendEltTD(field) : kMemErr; }
 
-OMRCGenEvent::OMRCGenEvent(int32_t code) : OMRCEvent("", code)
+OMRCGenEvent::OMRCGenEvent(int32_t itsEventCode) : OMRCEvent("", itsEventCode)
 {
     constexpr uint32_t kOfRefnum = 0x40000000;
-    eventCode = code | kOfRefnum;
+    eventCode = itsEventCode | kOfRefnum;
     eventFlags = kOfRefnum;
 }
 
@@ -123,7 +123,7 @@ struct EventSender : RefObject {
 };
 }  // namespace
 
-MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, OrNull<void*> data)
+MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, OrNull<void*> eventData)
 {
     if (!m_dataType)
         return kMemErr;
@@ -134,7 +134,7 @@ MgErr OMRCGenEvent::Fire(uint32_t session, const TDROMId& id, OrNull<void*> data
         if (!events.ShouldGenerateEvent(id.GetKind(), eventCode, &sender))
             return kArgErr;
         AutoDSPtr<void*> datum(OrThrow(DSNewPClr(std::max(m_dataType.DataSize(), 1))));
-        if (const MgErr err = CopyFields(m_libraryType, data ? *static_cast<void**>(data) : nullptr, m_dataType, datum)) {
+        if (const MgErr err = CopyFields(m_libraryType, eventData ? *static_cast<void**>(eventData) : nullptr, m_dataType, datum)) {
             ReleaseDatum(m_dataType, datum);
             return err;
         }

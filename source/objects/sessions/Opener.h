@@ -72,6 +72,5 @@ bool WaitWhileBusy(const RefObject* object);  // false: the object has gone
 bool WaitToOpen(const RefObject* object);
 
 // Types whose classes may belong to several libraries have a session for each of them.
-[[nodiscard]] MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id,
-    RefObject** refnum, const TDR& type,
-                                               bool byName);
+[[nodiscard]] MgErr OpenSessionsOfAllLibraries(OrNull<const GMRCClassDefinition*> definition, const TDRUserDefinedDAZu& id, RefObject** refnum,
+                                               const TDR& type, bool byName);

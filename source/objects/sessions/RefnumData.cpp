@@ -84,7 +84,7 @@ static int32_t WriteSession(const Flattener& flattener, int32_t length, JQDataWr
     return length + 4;
 }
 
-const KeptRefnumData* KeptDataOf(const RefObject* refnum)
+const KeptRefnumData* KeptDataOf(OrNull<const RefObject*> refnum)
 {
     const bool isObject = RefObjLookupRefnum(refnum, kLockIsHeld);
     return isObject && !(refnum->HasOpenSessions() && refnum->sessions[0].session) ? refnum->keptData.get() : nullptr;
@@ -156,7 +156,7 @@ static int32_t Flatten(const TDROMId& id, const RefObject* refnum, Flattener* fl
     return size + WriteState(refnum, flattener, props, writer);
 }
 
-int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, const RefObject* refnum, bool write, DSHeader* dataSpace, const void* datum,
+int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, OrNull<const RefObject*> refnum, bool write, DSHeader* dataSpace, OrNull<const void*> datum,
                                     OrNull<JQDataWriter*> writer, int32_t mode)
 {
     int32_t size = 0;

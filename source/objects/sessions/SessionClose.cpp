@@ -151,7 +151,7 @@ static PendingCloses TakeSessions(RefObject* refnum, OrNull<Gexon*> unit)
     return closes;
 }
 
-MgErr GMCloseSesn(RefObject* refnum)
+MgErr GMCloseSesn(OrNull<RefObject*> refnum)
 {
     return CodeOf([&] { return TakeSessions(refnum, nullptr).Call(); });
 }

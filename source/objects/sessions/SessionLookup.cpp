@@ -71,7 +71,7 @@ static void Read(const RefObject* refnum, OrNull<const GMRCClassDefinition*> def
 }
 
 static MgErr GetSession(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-    const Details& details)
+                        const Details& details)
 {
     if (session)
         *session = 0;
@@ -97,7 +97,10 @@ MgErr GMHandleToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> s
 MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session) { return GMCookieToSesn(refnum ? *refnum : nullptr,
     session, nullptr); }
 
-MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> refnum) { return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1); }
+MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> refnum)
+{
+    return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1);
+}
 
 MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session, Bool32* hasId)
 {
@@ -105,14 +108,13 @@ MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCC
 }
 
 MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-    OrNull<GMSesnInfo*> info, Bool32* hasId)
+                                OrNull<GMSesnInfo*> info, Bool32* hasId)
 {
     return info ? GetSession(refnum, definition, session, {hasId, info}) : kArgErr;
 }
 
 MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-    GMSesnInfo* info, OrNull<uint32_t*> pair,
-                                 Bool32* hasId)
+                                 GMSesnInfo* info, OrNull<uint32_t*> pair, Bool32* hasId)
 {
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }

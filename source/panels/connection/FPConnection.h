@@ -31,7 +31,7 @@ public:
     void Close(MgErr why);
 
 protected:
-    FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs);
+    FPConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs);
 
     void SetEstablished() { m_established = true; }
     virtual void CommandAction() = 0;                    // carries out the message received last

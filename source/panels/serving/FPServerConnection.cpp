@@ -21,8 +21,8 @@
 #include "units/testset/TestSet.h"
 #include <algorithm>
 
-FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs)
-    : FPConnection(globals, number, peer, debugs), m_channel(number), m_lastRead(MilliSecs())
+FPServerConnection::FPServerConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs)
+    : FPConnection(globals, conn, peer, debugs), m_channel(conn), m_lastRead(MilliSecs())
 {
 }
 

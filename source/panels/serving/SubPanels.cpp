@@ -61,13 +61,13 @@ static void GiveControl(FPServerConnection& connection, Gexon* unit, RemoteFPObs
 }
 
 static bool ShowToDebugger(FPServerConnection& connection, Gexon* unit, const RemoteFPObserver& observer, OrNull<const QElement*> waiting,
-    uint32_t flags)
+                           uint32_t flags)
 {
     return !SendAllControlValues(connection, observer.GetKQRefS()) &&
            !Ask(connection, FPMsgInfo(kFPSubKQShown, observer.GetKQRefS(), observer.GetKQRefC()), flags, unit, waiting) && waiting;
 }
 
-bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t flags)
+bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t panelWord)
 {
     DataSpace* const space = unit->m_execution.dataBlock;
     FPServerConnection* const connection = space ? CheckCallersForRemoteController(space->Header()).connection : nullptr;
@@ -75,11 +75,11 @@ bool OpenSubPanel(Gexon* unit, OrNull<QElement*> waiting, uint32_t flags)
         return false;
     RemoteFPObserver* const observer = FindRemoteFPObserver(unit, connection);
     if (!observer)
-        return ShowForCall(*connection, unit, waiting, flags);
+        return ShowForCall(*connection, unit, waiting, panelWord);
     if (!observer->HasControl())
-        GiveControl(*connection, unit, observer, flags);
+        GiveControl(*connection, unit, observer, panelWord);
     else if (connection->Debugs())
-        return ShowToDebugger(*connection, unit, *observer, waiting, flags);
+        return ShowToDebugger(*connection, unit, *observer, waiting, panelWord);
     return false;
 }
 
@@ -100,7 +100,7 @@ static bool CloseAt(const PanelViewer& viewer, Gexon* unit, OrNull<const QElemen
     return false;
 }
 
-bool CloseSubPanel(Gexon* unit, QElement* waiting)
+bool CloseSubPanel(Gexon* unit, OrNull<QElement*> waiting)
 {
     const std::vector<PanelViewer> viewers = ViewersOf(unit);
     FPObserver* const local = viewers.empty() ? GetLocalFPObserver(unit) : nullptr;

@@ -26,16 +26,16 @@ bool ReadObjRefMappingRecord(std::span<const uint8_t>* bytes, JQObjReferenceInfo
 // Each finds the first that fits, and answers kArgErr when none does.
 class RJQObjectReferenceMapping {
 public:
-    MgErr AddJQObjRefPair(uint32_t local, uint32_t remote) { return Add({local, remote, 0, 0, 0, {}}); }
+    MgErr AddJQObjRefPair(uint32_t localRef, uint32_t remoteRef) { return Add({localRef, remoteRef, 0, 0, 0, {}}); }
     MgErr Add(const JQObjReferenceInfo& info);  // kMemErr
-    MgErr Delete(uint32_t local);
-    MgErr AssociateRemoteRefWithLocalRef(uint32_t local, uint32_t remote);
-    MgErr AssociateLocalRefWithRemoteRef(uint32_t local, uint32_t remote);
+    MgErr Delete(uint32_t localRef);
+    MgErr AssociateRemoteRefWithLocalRef(uint32_t localRef, uint32_t remoteRef);
+    MgErr AssociateLocalRefWithRemoteRef(uint32_t localRef, uint32_t remoteRef);
     void UnresolveAll();  // the other side has gone, and with it its numbers
     MgErr GetNext(JQObjReferenceInfo* info);  // takes the first one out
     // The record may be null.
-    MgErr GetByRemote(uint32_t remote, OrNull<JQObjReferenceInfo*> info) const;
-    MgErr GetRemoteRefOrRecipe(uint32_t local, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) const;
+    MgErr GetByRemote(uint32_t remoteRef, OrNull<JQObjReferenceInfo*> info) const;
+    MgErr GetRemoteRefOrRecipe(uint32_t localRef, uint32_t* remoteRef, OrNull<JQObjReferenceInfo*> info) const;
     int32_t NElts() const;
     void Clear();
 
@@ -50,9 +50,9 @@ private:
 // Calls, known by the number of the message that asked. Who takes one out finishes and deletes it.
 class RJQAsyncRefList {
 public:
-    MgErr Add(AsyncRef* ref, uint32_t sequence, uint32_t extra, const Gexon* unit);  // kMemErr
-    AsyncRef* Get(uint32_t sequence, uint32_t* extra);  // null: none of that number
-    void Renumber(uint32_t before, uint32_t sequence);  // the message that asks has got its number
+    MgErr Add(AsyncRef* ref, uint32_t sequence, uint32_t localRef, const Gexon* unit);  // kMemErr
+    AsyncRef* Get(uint32_t sequence, uint32_t* localRef);  // null: none of that number
+    void Renumber(uint32_t formerSequence, uint32_t sequence);  // the message that asks has got its number
     // What the caller hears whose message has been sent, or with an error hasn't. kInProgressErr: his reference gets the answer;
     // else it is his again. The reference may be null.
     MgErr AfterSending(MgErr err, OrNull<const AsyncRef*> ref, uint32_t sequence);

@@ -28,8 +28,8 @@ static Gexon* LoadOrFind(MgErr* err, const LinkIdentity& identity, OrNull<LStrHa
     return *err ? nullptr : ExtractAndLoadKQFromHandle(err, identity, bytes, state);
 }
 
-MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, OrNull<ConstPath> path,
-    OrNull<uint32_t*> ref, OrNull<Gexon**> unit)
+MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, OrNull<ConstPath> path, OrNull<uint32_t*> ref,
+                         OrNull<Gexon**> unit)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;

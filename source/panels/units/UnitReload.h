@@ -10,4 +10,4 @@ class LoadState;
 // The path's last name is the unit's. A unit of that name that is loaded is given as it is. Either output may be null; the
 // reference is the caller's. kNotSupportedErr: there is no server of references. kArgErr: no data, or no path.
 [[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, OrNull<ConstPath> path,
-    OrNull<uint32_t*> ref, OrNull<Gexon**> unit);
+                                       OrNull<uint32_t*> ref, OrNull<Gexon**> unit);

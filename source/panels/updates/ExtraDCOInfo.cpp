@@ -31,11 +31,11 @@ MgErr EJQExtraDCOInfoList::ResetPreviousXValue(const DataSpace* dataSpace, int32
     return found == m_charts.end() ? kArgErr : found->second.ResetPreviousXValue(element, chart);
 }
 
-void EJQExtraDCOInfoList::SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chart, OrNull<fq::jq::remoteobject::RChannel*> channel)
+void EJQExtraDCOInfoList::SendAllOf(DataSpace* dataSpace, int32_t element, int32_t chartOrAll, OrNull<fq::jq::remoteobject::RChannel*> channel)
 {
     const std::span<uint32_t> sent = GetPreviousXValues(dataSpace, element, channel);
-    if (chart >= 0 && uint32_t(chart) < sent.size())
-        sent[chart] = 0;
+    if (chartOrAll >= 0 && uint32_t(chartOrAll) < sent.size())
+        sent[chartOrAll] = 0;
 }
 
 void EJQExtraDCOInfoList::SendAllCharts(DataSpace* dataSpace, OrNull<fq::jq::remoteobject::RChannel*> channel)

@@ -76,9 +76,9 @@ uint32_t KeyOfUpdate(OrNull<const RTransaction*> transaction)
     return (KeyOfElement(*transaction->Methods().front()) ^ transaction->ServerRef()) | 1;
 }
 
-uint32_t KeyOfUpdate(uint32_t target, OrNull<const AsyncMethod*> method)
+uint32_t KeyOfUpdate(uint32_t targetRef, OrNull<const AsyncMethod*> method)
 {
-    return method && method->ID() == kUpdateDCOFromExecData ? (KeyOfElement(*method) ^ target) | 1 : 0;
+    return method && method->ID() == kUpdateDCOFromExecData ? (KeyOfElement(*method) ^ targetRef) | 1 : 0;
 }
 
 bool IsSameUpdate(OrNull<const RTransaction*> queued, OrNull<const RTransaction*> newer)
@@ -98,10 +98,11 @@ RemoteObj* WriteChange(BinDataWriter& writer, const RTransaction& transaction, O
     return object;
 }
 
-RemoteObj* WriteChange(BinDataWriter& writer, uint32_t target, const AsyncMethod& method, const JQContext* context, const RChannel* channel)
+RemoteObj* WriteChange(BinDataWriter& writer, uint32_t targetRef, const AsyncMethod& method, const JQContext* context,
+                       OrNull<const RChannel*> channel)
 {
-    RemoteObj* const object = RemoteObj::Find(target, reinterpret_cast<uint32_t>(context));
-    writer.WriteU32(target);
+    RemoteObj* const object = RemoteObj::Find(targetRef, reinterpret_cast<uint32_t>(context));
+    writer.WriteU32(targetRef);
     method.Serialize(writer, object, channel);
     return object;
 }

@@ -134,10 +134,10 @@ static void AddRequest(UpdateQueue* queue, const UpdateRequest& request)
     queue->news[element] = request.dataSpace;
 }
 
-MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, UpdateKind kind)
+MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndex, UpdateKind kind)
 {
     UpdateQueue* const queue = QueueOf(header);
-    QElement* const clump = kind == kUQSynchronize ? QEFromIdx(header, uint32_t(queueElement)) : nullptr;
+    QElement* const clump = kind == kUQSynchronize ? QEFromIdx(header, uint32_t(clumpIndex)) : nullptr;
     if (clump)
         TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     if (clump && !queue)
@@ -150,7 +150,7 @@ MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, Updat
     uint32_t delay = 0;
     {
         const std::lock_guard lock(queue->lock);
-        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, queueElement, kind}); })) {
+        if (const MgErr err = CodeOf([&] { AddRequest(queue, {header->owner, element, clumpIndex, kind}); })) {
             if (kind != kUQNewValue)
                 return err;
             queue->hasMore = true;

@@ -20,7 +20,7 @@ void DisposeUpdateQueue(OrNull<UpdateQueue*> queue);
 
 // Any thread; compiled code knows the routine by its number. Without a queue nobody is told, and a clump goes on at once. kMemErr:
 // the request is lost, and a clump doesn't wait.
-extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t queueElement, UpdateKind kind);
+extern "C" MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndex, UpdateKind kind);
 
 // What waits for the unit's panel. Nothing for a data space that isn't the unit's. Main loop
 void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, bool fromEvent);

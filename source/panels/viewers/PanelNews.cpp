@@ -55,12 +55,12 @@ void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element
     });
 }
 
-void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, bool init)
+void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, bool init)
 {
     const Gexon* const unit = header->unit;
     if (!unit || !unit->m_remoteViewers)
         return;
-    if (const std::optional<ChartName> name = NameOfChart(header, offset))
+    if (const std::optional<ChartName> name = NameOfChart(header, chartOffset))
         Tell(unit, kFPStripChartRec, FPChartWords{name->element, name->chart, init}, All);
 }
 

@@ -7,5 +7,5 @@ void FPPUpdateFPControl(OrNull<DataSpace*> dataSpace, int32_t element);  // a pe
 void FPPDrawSetKQReserved(Gexon* unit, bool runs);
 void ChartHistoryChanged(const Gexon* unit, int32_t element, int32_t chart);  // somebody has emptied it
 void FPServerClearChartHistoryXValues(OrNull<const Gexon*> unit, int32_t element, int32_t chart);  // they get all of its points again
-void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t offset, bool init);  // the code has made that chart ready, or is done with it
+void FPPInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, bool init);  // the code has made that chart ready, or is done with it
 void SetRemoteKQState(OrNull<DataSpace*> dataSpace);             // the development host, too: see MirrorNotices.h

@@ -213,15 +213,15 @@ void ClientConnection::HandleUserChangeIfClient()
 
 // -- The end
 
-void ClientConnection::GiveBack(TSMessage release, uint32_t server)
+void ClientConnection::GiveBack(TSMessage release, uint32_t serverRef)
 {
     const LettingGo reserve;
-    (void)SendSimpleMessage(release, server);  // also to one who is silent just now. Else it goes with the connection
+    (void)SendSimpleMessage(release, serverRef);  // also to one who is silent just now. Else it goes with the connection
 }
 
-void ClientConnection::ReleaseServerRef(CRefPair& pairs, uint32_t client)
+void ClientConnection::ReleaseServerRef(CRefPair& pairs, uint32_t clientRef)
 {
-    const uint32_t server = pairs.TakeServer(client);
+    const uint32_t server = pairs.TakeServer(clientRef);
     if (server && !pairs.FindClient(server) && IsEstablished())  // the peer keeps a thing once, however often he gave it
         GiveBack(pairs.release, server);
 }

@@ -24,8 +24,8 @@ public:
     // By the kinds of things. What the peer gave is released there when this engine's own reference is.
     CRefPair jqObjRefs{kTSReleaseObjRef}, kqRefs{kTSReleaseRef}, projRefs{kTSReleaseProjRef}, jqTargetRefs{kTSReleaseJQTargetRef},
         jqAppRefs{kTSReleaseJQAppRef};
-    void ReleaseServerRef(CRefPair& pairs, uint32_t client);  // the pair ends, and the peer is told
-    void GiveBack(TSMessage release, uint32_t server);        // what the peer has just given, and nobody here takes
+    void ReleaseServerRef(CRefPair& pairs, uint32_t clientRef);  // the pair ends, and the peer is told
+    void GiveBack(TSMessage release, uint32_t serverRef);     // what the peer has just given, and nobody here takes
 
     bool IsServer() const override { return false; }
     void HandleUserChangeIfClient() override;

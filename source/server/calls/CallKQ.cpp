@@ -78,7 +78,7 @@ MgErr CallReservedKQRefv(uint32_t ref, const KQCallParams& params, CallOptions o
     });
 }
 
-MgErr CallFilledKQRef(uint32_t ref, uint32_t recordFlags, OrNull<EContext*> runner, CallOptions options)
+MgErr CallFilledKQRef(uint32_t ref, KQCallFlags recordFlags, OrNull<EContext*> runner, CallOptions options)
 {
     const RefInUse used(ref);
     if (used.Error())

@@ -15,25 +15,25 @@ static uint8_t* FirstElement(const TDRArrayBase& array, void* data)
     return Bytes(data) + array.GetEltTD().AlignDatum(int32_t(array.GetNumDims() * sizeof(int32_t)));
 }
 
-void* JQArrayGetNthElt(TypeDesc type, OrNull<void*> data, int32_t n, OrNull<TypeDesc*> element)
+void* JQArrayGetNthElt(OrNull<TypeDesc> type, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element)
 {
     const TDRArrayBase array(TypeOf(type));
-    if (!array || !data || n < 0)
+    if (!array || !data || index < 0)
         return nullptr;
     const TDR& elementType = array.GetEltTD();
     if (element)
         *element = DescOf(elementType);
-    return FirstElement(array, data) + size_t(n) * size_t(elementType.DataSize());
+    return FirstElement(array, data) + size_t(index) * size_t(elementType.DataSize());
 }
 
-void* JQClustGetNthElt(TypeDesc type, OrNull<void*> data, int32_t n, OrNull<TypeDesc*> element)
+void* JQClustGetNthElt(OrNull<TypeDesc> type, OrNull<void*> data, int32_t index, OrNull<TypeDesc*> element)
 {
     const TDRCluster cluster(TypeOf(type));
-    if (!cluster || !data || n < 0 || uint32_t(n) >= cluster.GetNumElts())
+    if (!cluster || !data || index < 0 || uint32_t(index) >= cluster.GetNumElts())
         return nullptr;
     if (element)
-        *element = DescOf(cluster.GetEltTD(uint32_t(n)));
-    return cluster.GetEltDataPtr(uint32_t(n), data);
+        *element = DescOf(cluster.GetEltTD(uint32_t(index)));
+    return cluster.GetEltDataPtr(uint32_t(index), data);
 }
 
 // -- By flat records, which begin with their size and type
@@ -83,8 +83,8 @@ static std::nullptr_t ReportOldCall(const char* called, const char* instead)
     return nullptr;
 }
 void* JQArrayFirstEltTypeDesc(TypeDesc*, void*, int32_t*) { return ReportOldCall("JQArrayFirstEltFn", "JQArrayGetNthEltFn"); }
-void* JQArrayNextEltTypeDesc(TypeDesc, void*, int32_t) { return ReportOldCall("JQArrayNextEltFn", "JQArrayGetNthEltFn"); }
-TypeDesc JQClustGetFirstEltTypeDesc(TypeDesc) { return ReportOldCall("GetClustFirstEltTDPFn", "JQClustGetNthEltFn"); }
+void* JQArrayNextEltTypeDesc(OrNull<TypeDesc>, void*, int32_t) { return ReportOldCall("JQArrayNextEltFn", "JQArrayGetNthEltFn"); }
+TypeDesc JQClustGetFirstEltTypeDesc(OrNull<TypeDesc>) { return ReportOldCall("GetClustFirstEltTDPFn", "JQClustGetNthEltFn"); }
 void* JQClustNextEltTypeDesc(TypeDesc*, void*) { return ReportOldCall("ClustNextEltFn", "JQClustGetNthEltFn"); }
 
 // -- Memory
@@ -101,9 +101,14 @@ static UHandle AllocateArray(const TDR& type, int32_t count)
     UHandle data = nullptr;
     return ResizeArray(TDRArrayBase(type), count, &data) ? nullptr : data;
 }
-UHandle JQAllocateArrayTypeDesc(TypeDesc array, int32_t count) { return AllocateArray(TypeOf(array), count); }
+UHandle JQAllocateArrayTypeDesc(OrNull<TypeDesc> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
 UHandle JQAllocateArrayTDP(OrNull<TDP> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
-MgErr JQResizeArrayTypeDesc(TypeDesc array, int32_t count, OrNull<UHandle*> data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
+
+MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, OrNull<UHandle*> data)
+{
+    return ResizeArray(TDRArrayBase(TypeOf(array)), count, data);
+}
+
 MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, OrNull<UHandle*> data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
 
 static void* AllocateCluster(const TDR& type, OrNull<int32_t*> size)
@@ -113,7 +118,7 @@ static void* AllocateCluster(const TDR& type, OrNull<int32_t*> size)
     *size = type.DataSize();
     return DSNewPClr(uint32_t(*size));
 }
-void* JQAllocateClusterTypeDesc(TypeDesc cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
+void* JQAllocateClusterTypeDesc(OrNull<TypeDesc> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
 void* JQAllocateClusterTDP(OrNull<TDP> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
 void JQDisposeCluster(OrNull<void*> data) { DSDisposePtr(data); }
 
@@ -125,10 +130,10 @@ static MgErr Release(const TDR& type, OrNull<void*> datum)
     (void)type.DeflateDatum(datum, kDisposes);  // the bytes that are free now
     return kNoErr;
 }
-MgErr DeflateDataWrapperTypeDesc(TypeDesc type, OrNull<void*> datum) { return Release(TypeOf(type), datum); }
+MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, OrNull<void*> datum) { return Release(TypeOf(type), datum); }
 MgErr DeflateDataWrapperTDP(OrNull<TDP> type, OrNull<void*> datum) { return Release(TypeOf(type), datum); }
 
-MgErr CopyDataTypeDesc(TypeDesc type, OrNull<const void*> source, OrNull<void*> destination)
+MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, OrNull<const void*> source, OrNull<void*> destination)
 {
     if (!source || !destination)
         return kArgErr;

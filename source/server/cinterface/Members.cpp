@@ -86,7 +86,7 @@ static MgErr Ask(uint32_t ref, std::vector<JQObjParamRec> entries, MemberFlags f
 // -- Properties
 
 template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t classId, uint32_t property, OrNull<void*> value, bool reads,
-    char* errorText)
+                                                      char* errorText)
 {
     if (!ref || !value)
         return Explain(kArgErr, errorText);
@@ -99,19 +99,19 @@ template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t clas
 
 static uint32_t AppOrLocal(uint32_t appRef) { return appRef ? appRef : kLocalAppRef; }
 
-MgErr JQGetAppProperty(uint32_t appRef, uint32_t property, void* value, char* errorText)
+MgErr JQGetAppProperty(uint32_t appRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
 {
     return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, value, true, errorText);
 }
-MgErr JQSetAppProperty(uint32_t appRef, uint32_t property, const void* value, char* errorText)
+MgErr JQSetAppProperty(uint32_t appRef, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
 {
     return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, const_cast<void*>(value), false, errorText);
 }
-MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, void* value, char* errorText)
+MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, value, true, errorText);
 }
-MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, const void* value, char* errorText)
+MgErr JQSetKQProperty(uint32_t kqRef, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
 {
     return AskProperty<KQTransaction>(kqRef, kClassUnit, property, const_cast<void*>(value), false, errorText);
 }
@@ -137,11 +137,11 @@ static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t 
     });
 }
 
-MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, void* const* parameters, char* errorText)
+MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
 {
     return CallMethod<AppTransaction>(AppOrLocal(appRef), kClassApplication, method, count, parameters, errorText);
 }
-MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, void* const* parameters, char* errorText)
+MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
 {
     return CallMethod<KQTransaction>(kqRef, kClassUnit, method, count, parameters, errorText);
 }

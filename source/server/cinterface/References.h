@@ -26,19 +26,19 @@ MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, 
 MgErr CloseAppRef(OrNull<uint32_t*> appRef);  // it is 0 then. kArgErr: it was
 
 // The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.
-MgErr OpenKQRefByPath(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
-                      char* errorText);
-MgErr OpenKQRefByName(uint32_t appRef, const char* name, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
-                      char* errorText);
+MgErr OpenKQRefByPath(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
+MgErr OpenKQRefByName(uint32_t appRef, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                      OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
 // By path, also while the main loop is in another one.
-MgErr OpenKQRefTypeDesc(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TypeDesc* pane,
-                        char* errorText);
-MgErr OpenKQRefTDP(uint32_t appRef, const char* path, LStrHandle password, KQRefOptions options, uint32_t* kqRef, KQParam** params, TDP* pane,
-                   char* errorText);
+MgErr OpenKQRefTypeDesc(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                        OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
+MgErr OpenKQRefTDP(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+                   OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText);
 MgErr CloseKQRef(OrNull<uint32_t*> kqRef);
 
-MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, KQParam** params, TypeDesc* pane, char* errorText);
-MgErr ReserveKQForCallTDP(uint32_t kqRef, KQParam** params, TDP* pane, char* errorText);
-MgErr UnReserveKQ(uint32_t kqRef, char* errorText);
+MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
+MgErr ReserveKQForCallTDP(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText);
+MgErr UnReserveKQ(uint32_t kqRef, OrNull<char*> errorText);
 
 }

@@ -9,7 +9,7 @@ using TypeDesc = const void*;
 using TDP = const int16_t*;
 
 // Null also without memory.
-TDR TypeOf(TypeDesc type);
+TDR TypeOf(OrNull<TypeDesc> type);
 TDR TypeOf(OrNull<TDP> record, uint32_t version = gJQAPIVersion);
 inline TypeDesc DescOf(const TDR& type) { return type.GetTDImpPtr().Get(); }
 
@@ -26,7 +26,7 @@ TDR* ConvertCInterfaceTypeDescToTDR(OrNull<TypeDesc> type);
 void ReleaseCInterfaceAllocatedTDR(TDR* type);
 
 // Of one terminal.
-TypeDesc TypeDescNFromCPTM(TypeDesc pane, int32_t terminal);
+TypeDesc TypeDescNFromCPTM(OrNull<TypeDesc> pane, int32_t terminal);
 TDP TDPNFromCPTM(OrNull<TDP> pane, int32_t terminal);
 
 // Of properties and methods' parameters. The reference isn't looked at.
@@ -43,8 +43,8 @@ TypeDesc ProjectPropertyTypeDesc(uint32_t ref, uint32_t property);
 TypeDesc ProjectMethParamTypeDesc(uint32_t ref, uint32_t method, int32_t parameter);
 
 constexpr int32_t kNoScalar = 15;
-int32_t GetScalarTypeFromTypeDesc(TypeDesc type);         // of numbers and Booleans, by a numbering of its own
-TypeDesc GetClusterTypeDescFromMeasData(TypeDesc type);   // of a waveform's samples
-int32_t IsDigitalTable(TypeDesc type);
+int32_t GetScalarTypeFromTypeDesc(OrNull<TypeDesc> type);  // of numbers and Booleans, by a numbering of its own
+TypeDesc GetClusterTypeDescFromMeasData(OrNull<TypeDesc> type);  // of a waveform's samples
+int32_t IsDigitalTable(OrNull<TypeDesc> type);
 
 }

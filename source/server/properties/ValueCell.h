@@ -18,7 +18,7 @@ std::string_view TextOf(OrNull<LStrHandle> text);
 class ValueCell {
 public:
     explicit ValueCell(void* data, const Caller& theReader = kLocalCaller) : reader(theReader), m_data(data) {}
-    ValueCell(void* data, JQObjParamRec* theEntry, PropAsyncRefBase** theAnswer) : entry(theEntry), later(theAnswer), m_data(data) {}
+    ValueCell(void* data, OrNull<JQObjParamRec*> theEntry, OrNull<PropAsyncRefBase**> theAnswer) : entry(theEntry), later(theAnswer), m_data(data) {}
 
     const Caller& reader = kLocalCaller;  // of a property
     // Of a property that is set later: the request, and the place for what will answer. Null: nobody would get it.

@@ -84,14 +84,14 @@ static MgErr FindAndLoad(ConstPath path, uint32_t application, int32_t options, 
     return err;
 }
 
-MgErr JQClassDefaultInstanceFromPath(OrNull<ConstPath> path, uint32_t application, int32_t loadOptions, OrNull<UDClassInstPtr*> value)
+MgErr JQClassDefaultInstanceFromPath(OrNull<ConstPath> path, uint32_t appRef, LoadStateMask loadOptions, OrNull<UDClassInstPtr*> value)
 {
     if (!Component<IAppServerExec>::IsProvided())
         return kNotSupportedErr;
     if (!path || !value || !UltimateBaseClass())
         return kArgErr;
     const auto load = [=] {
-        const MgErr err = CodeOf([=] { return FindAndLoad(path, application, loadOptions, value); });
+        const MgErr err = CodeOf([=] { return FindAndLoad(path, appRef, loadOptions, value); });
         if (err && !value->IsDefaultDefaultOf(UltimateBaseClass()))
             value->PointToDefaultDefault(UltimateBaseClass());
         return OpenedRef{err, 0};

@@ -125,7 +125,7 @@ bool KQIsCalledByRef(const Gexon* unit);  // by a program or outside code, which
 
 // -- Release, any thread
 MgErr KQRefRelease(uint32_t ref);
-void KQRefReleaseProc(void* ref, void*, void*, void*);
+void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3);
 MgErr KQRefPtrRelease(OrNull<uint32_t*> slot);      // null and 0 are fine
 MgErr PostKQRefRelease(uint32_t ref);               // on the main loop
 MgErr KQRefArrayRelease(OrNull<const UHandle> refs);

@@ -48,7 +48,7 @@ MgErr KQRefRelease(uint32_t ref)
     return LetAppRelease(ref);
 }
 
-void KQRefReleaseProc(void* ref, void*, void*, void*) { (void)KQRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
+void KQRefReleaseProc(void* ref, void* unused, void* unused2, void* unused3) { (void)KQRefRelease(uint32_t(reinterpret_cast<uintptr_t>(ref))); }
 
 MgErr KQRefPtrRelease(OrNull<uint32_t*> slot) { return slot && *slot ? KQRefRelease(std::exchange(*slot, 0)) : kNoErr; }
 

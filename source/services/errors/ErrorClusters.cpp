@@ -106,8 +106,7 @@ static MgErr StoreSource(ErrorIOClust* cluster, std::string_view source, OrNull<
 
 // The program has to see that there is an error, also when there is no memory for its text. So the text is made last.
 template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int32_t status, int32_t code, MakeSource makeSource,
-    LStrHandle appendInfo,
-                                             OrNull<DSHeader*> header, int32_t extra)
+                                             LStrHandle appendInfo, OrNull<DSHeader*> header, int32_t extra)
 {
     if (!cluster) {
         DBG_REPORT(kDWarn, "NULL error cluster");
@@ -123,10 +122,10 @@ template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int3
     return err ? err : storing;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, const void* source,
-                                    OrNull<LStrHandle> appendInfo, DSHeader* header, int32_t extra)
+MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+                                    OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
 {
-    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, extra);
+    return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, node);
 }
 
 // -- Errors that nobody reads
@@ -147,23 +146,22 @@ static bool HasErrorsHandled(OrNull<const DSHeader*> header)
     return unit && unit->m_persistFlags2 & kKQHandlesErrors && UseDefaultErrorHandling(unit) && !RunsForErrorHandler(header);
 }
 
-int32_t ErrorOutOccurred(DSHeader* header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nodeName,
-    int32_t extra, Bool32 notify)
+int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNull<const ErrorIOClust*> cluster, int32_t code, int32_t nameListId,
+                         int32_t node, Bool32 notify)
 {
     const int32_t itsCode = cluster && cluster->status ? cluster->code : code;
     if (notify)
-        TellObservers(&IExecutionObserver::ErrorIO, header, itsCode, extra);
+        TellObservers(&IExecutionObserver::ErrorIO, header, itsCode, node);
     if (!clump || !HasErrorsHandled(header))
         return 1;
     const auto word = [](const void* pointer) { return uint32_t(reinterpret_cast<uintptr_t>(pointer)); };
-    return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nodeName)}, 0) != kNoErr;
+    return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nameListId)}, 0) != kNoErr;
 }
 
 MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
-    OrNull<DSHeader*> header,
-                      int32_t extra)
+                      OrNull<DSHeader*> header, int32_t node)
 {
-    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, extra);
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, node);
 }
 
 // -- With texts of the application
@@ -182,33 +180,34 @@ static std::string ListTextWithArgument(int32_t listId, int32_t argument)
     return text.empty() || !argument ? text : text + ArgumentText(argument);
 }
 
-MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, DSHeader* header, int32_t extra)
+MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node)
 {
-    return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, extra);
+    return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, DSHeader* header,
-                             int32_t extra)
+MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber, OrNull<DSHeader*> header,
+                             int32_t node)
 {
-    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argument, 0)); }, nullptr, header, extra);
+    return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumber, 0)); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, LStrHandle source,
-                                   DSHeader* header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name, int32_t extra)
+MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                                   OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
+                                   int32_t node)
 {
     if (!LHStrLen(source))
-        return SetErrorIOClustWithArg(cluster, status, code, listId, argument, header, extra);
+        return SetErrorIOClustWithArg(cluster, status, code, listId, argumentNumber, header, node);
     const auto makeText = [=] {
         std::string text = ListText(listId);
         const bool found = !text.empty();
         if (hasName && name)
             (text += ' ') += ViewOf(name);
-        if (found && argument > 0)
-            text += ArgumentText(argument);
+        if (found && argumentNumber > 0)
+            text += ArgumentText(argumentNumber);
         const std::string own(ViewOf(source));
         return listTextFirst ? text + ' ' + own : own + ' ' + text;
     };
-    return Set(cluster, status, code, makeText, nullptr, header, extra);
+    return Set(cluster, status, code, makeText, nullptr, header, node);
 }
 
 static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argument, OrNull<LStrHandle*> appendInfo,
@@ -222,9 +221,9 @@ static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int
 }
 
 MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
-                                          DSHeader* header, int32_t extra)
+                                          OrNull<DSHeader*> header, int32_t node)
 {
-    return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, extra);
+    return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, node);
 }
 
 // Where a property node has the information, and the number of the argument that failed.
@@ -232,15 +231,15 @@ static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret
 static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 
 MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
-                                           DSHeader* header, int32_t extra)
+                                           OrNull<DSHeader*> header, int32_t node)
 {
-    return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, extra);
+    return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, node);
 }
 
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params, DSHeader* header,
-                                 int32_t extra)
+MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+                                 OrNull<DSHeader*> header, int32_t node)
 {
-    return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, extra);
+    return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, node);
 }
 
 // -- Names of nodes
@@ -263,19 +262,19 @@ static std::string BothNames(const std::string& user, const std::string& data, i
     return data.empty() || data == user ? shown : shown + "\n[" + data + "]";
 }
 
-MgErr GetDiagramNameString(int32_t rsrcFile, int32_t listId, int32_t index, PStr name, DiagramNameMode mode)
+MgErr GetDiagramNameString(int32_t rsrcFileRef, int32_t listId, int32_t number, PStr name, DiagramNameMode mode)
 {
     constexpr _ResourceType kUserNames = MakeQuadChar("STR#"), kDataNames = MakeQuadChar("DNm#");
     name[0] = 0;
     if (mode < kDataName || mode > kBothNames)
         return kNoErr;
     std::string user, data;
-    MgErr err = GetName(rsrcFile, listId, index, kUserNames, &user);
-    if (mode != kUserName && !GetName(rsrcFile, listId, index, kDataNames, &data))
+    MgErr err = GetName(rsrcFileRef, listId, number, kUserNames, &user);
+    if (mode != kUserName && !GetName(rsrcFileRef, listId, number, kDataNames, &data))
         err = kNoErr;
     else if (mode == kDataName)
-        DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << index << "]");
-    const std::string text = mode == kBothNames ? BothNames(user, data, listId, index) : data.empty() ? user : data;
+        DBG_REPORT(kDWarn, "Missing data name 'DNm#'(" << listId << ")[" << number << "]");
+    const std::string text = mode == kBothNames ? BothNames(user, data, listId, number) : data.empty() ? user : data;
     StdStringToPStr(text, name);
     return mode == kBothNames ? kNoErr : err;
 }

@@ -20,7 +20,7 @@ static std::span<const EventCase> CasesOf(OrNull<const EventNodeRec*> node)
     return {(*node->cases)->Cases(), std::min(uint32_t(std::max((*node->cases)->count, 0)), room)};
 }
 
-MgErr EventNodeRTInit(void*, OrNull<const EventNodeRec*> node, OrNull<uint32_t*> queue, OrNull<uint32_t*> queueInHand, Bool32 begins)
+MgErr EventNodeRTInit(void* unused, OrNull<const EventNodeRec*> node, OrNull<uint32_t*> queue, OrNull<uint32_t*> queueInHand, Bool32 begins)
 {
     if (!Component<IAppServerExec>::IsProvided() || !node || !node->cases || DSCheckHandle(node->cases) || !node->occurrence || !queue)
         return kArgErr;
@@ -76,7 +76,8 @@ static int32_t TimedOut(std::span<const EventCase> cases, uint32_t key)
     return found == cases.end() ? kNoEventYetErr : found->result;
 }
 
-int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data, uint32_t key, uint32_t timer)
+int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data, uint32_t registrationKey,
+                       uint32_t timeoutHandler)
 {
     if (!data || !node || !node->cases)
         return kNoEventNodeErr;
@@ -84,15 +85,15 @@ int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> nod
     uint32_t ref = 0;
     AbstractEvent* const event = gEventOracle.GetEventData(queue, &ref);
     if (!event)
-        return timer && !HandlerTimedOut(timer) ? kNoEventYetErr : TimedOut(cases, key);
+        return timeoutHandler && !HandlerTimedOut(timeoutHandler) ? kNoEventYetErr : TimedOut(cases, registrationKey);
     EventData* const common = event->DataPtr();
     const EventKind kind = event->Kind();
     const uint32_t panel = PanelOf(header, kind);
-    if (!panel && !key && kind.source == kPanelEvents && !(kind.flags & 1))
+    if (!panel && !registrationKey && kind.source == kPanelEvents && !(kind.flags & 1))
         return kNoPanelErr;
     *data = common;
     for (const EventCase& each : cases)
-        if (IsCaseFor(each, kind, key) && (key || (panel == common->m_heap && each.panelItem == common->m_uid))) {
+        if (IsCaseFor(each, kind, registrationKey) && (registrationKey || (panel == common->m_heap && each.panelItem == common->m_uid))) {
             if (common->m_ref != ref)  // others may be reading it
                 common->m_ref = ref;
             return each.result;
@@ -103,7 +104,7 @@ int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> nod
 }
 
 MgErr EventNodeDoneProcessing(uint32_t queue, OrNull<const EventNodeRec*> node, uint32_t, uint32_t, uint32_t, OrNull<QElement**> waiting,
-    Bool32 skipsDone, uint32_t)
+                              Bool32 skipsDone, uint32_t)
 {
     if (!node)
         return kNoErr;

@@ -40,9 +40,9 @@ static void EndEventWithRun(void* refnum)
         event->Release();
 }
 
-uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t type)
+uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t typeIndex)
 {
-    CountedPtr<UserEventTypeRec> event = new UserEventTypeRec(map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), GetCurrentKQContext());
+    CountedPtr<UserEventTypeRec> event = new UserEventTypeRec(map ? map->GetTME(uint32_t(typeIndex)).GetTD() : TDR(), GetCurrentKQContext());
     const uint32_t refnum = gUserEventRefJar.NewCookie(event);
     if (!refnum)
         return 0;
@@ -52,7 +52,7 @@ uint32_t UserEventCreate(OrNull<const DSTM*> map, int32_t type)
     return refnum;
 }
 
-MgErr UserEventDestroy(OrNull<void*>, uint32_t refnum)
+MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum)
 {
     UserEventTypeRec* event = nullptr;
     if (const MgErr err = End(refnum, GetCurrentKQContext(), &event))
@@ -64,12 +64,12 @@ MgErr UserEventDestroy(OrNull<void*>, uint32_t refnum)
 
 // -- Sending
 
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t time)
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t timeMs)
 {
     UserEventFiredD data;
     data.m_eSource = source;
     data.m_eType = kValueEvent;
-    data.time = time;
+    data.time = timeMs;
     data.m_ref = refnum;
     data.value = value;
     data.type = type;
@@ -93,14 +93,14 @@ static MgErr Send(uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, con
     return kNoErr;
 }
 
-MgErr UserEventPost(void*, uint32_t refnum, OrNull<const DSTM*> map, int32_t type, OrNull<const void*> value, void*)
+MgErr UserEventPost(void* unused, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> value, void* unused2)
 {
     const CountedPtr<UserEventTypeRec> event = FindUserEvent(refnum);
     if (!event)
         return kArgErr;
     if (event->owner != GetCurrentKQContext())
         return kOthersEventErr;
-    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(type)).GetTD() : TDR(), value) : kNoErr;
+    return AnybodyWaits() ? Send(refnum, event, map ? map->GetTME(uint32_t(typeIndex)).GetTD() : TDR(), value) : kNoErr;
 }
 
 MgErr PostJQUserEvent(uint32_t refnum, const void* value)

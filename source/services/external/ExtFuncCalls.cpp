@@ -18,9 +18,9 @@ template <class Call> static int32_t CallFunction(Bool32 setRTEHandle, bool mayC
     return result;
 }
 
-int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementPlace)
+int32_t ExtFuncWrapper(ExtFuncGlue glue, Bool32 setRTEHandle, Bool32 noCatch, DSHeader* header, int32_t elementOffset)
 {
-    auto* const clump = DSDatum<QElement>(header, elementPlace);
+    auto* const clump = DSDatum<QElement>(header, elementOffset);
     EContext* const runner = clump->runner;
     const uint32_t stage = std::exchange(clump->stage, kStageInLibrary);
     if (runner)
@@ -103,9 +103,9 @@ static MgErr Load(ExtFuncRecord* record, const DynLibCallDesc& names, const Path
     return err || !record->callbacks[kExtFuncReserve] ? err : RunCallback(record, kExtFuncReserve);
 }
 
-MgErr ExtFuncDynLibWrapper(OrNull<ConstPath> path, DSHeader* header, int32_t descriptorPlace)
+MgErr ExtFuncDynLibWrapper(OrNull<ConstPath> path, DSHeader* header, int32_t descriptorOffset)
 {
-    const DynLibCallDesc& names = *DSDatum<DynLibCallDesc>(header, descriptorPlace);
+    const DynLibCallDesc& names = *DSDatum<DynLibCallDesc>(header, descriptorOffset);
     auto* const record = DSDatum<ExtFuncRecord>(header, names.record);
     const PathRef wanted = PlatformPath(path);
     if (record->library && wanted.IsEqual(PlatformPath(record->path), kIgnoreCase))

@@ -97,9 +97,8 @@ static MgErr WriteDatum(FileArgument* file, const TDR& type, const void* data, c
     return format.IsAsInMemory() && IsFlatArrayTD(type, data) ? WriteStraight(file, type, data, withSizes) : WriteFlattened(file, type, data, format, withSizes);
 }
 
-MgErr FPWriteBinary(uintptr_t file, Bool32 isPath, OrNull<const void*> data, OrNull<const DSTM*> map, int32_t typeIndex,
-    OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags,
-                    ByteOrderSelector byteOrder)
+MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, OrNull<const DSTM*> map, int32_t typeIndex,
+                    OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, ByteOrderSelector byteOrder)
 {
     const TDR& type = TypeAt(map, typeIndex);
     if (!isPath && WriteHeldNumber(uint32_t(file), type, data, byteOrder)) {
@@ -140,9 +139,9 @@ static MgErr ReadText(OrNull<File> file, OrNull<const int32_t*> count, const TDR
     return err == kEndOfFileErr && wanted == -1 ? kNoErr : err;
 }
 
-MgErr FPReadBinary(uintptr_t file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> count, OrNull<void*> data,
-    OrNull<const DSTM*> map, int32_t countTypeIndex,
-                   int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder, int32_t flags, OrNull<const DSHeader*> dataSpace)
+MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> count, OrNull<void*> data, OrNull<const DSTM*> map,
+                   int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder, FlatDataOptions flags,
+                   OrNull<const DSHeader*> dataSpace)
 {
     const bool isText = dataTypeIndex < 0;
     const TDR& type = TypeAt(map, count || isText ? outTypeIndex : dataTypeIndex);

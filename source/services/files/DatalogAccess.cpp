@@ -107,8 +107,7 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
 }
 
 MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> count, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
-    int32_t countTypeIndex,
-                    int32_t, int32_t, OrNull<const DSHeader*> dataSpace)
+                    int32_t countTypeIndex, int32_t, int32_t, OrNull<const DSHeader*> dataSpace)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, outTypeIndex);

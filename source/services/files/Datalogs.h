@@ -85,9 +85,7 @@ struct WholeRecords {
 [[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, const JQContext* context);
 
 // For programs. Types are places in the map: the first is that of the refnum.
-MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, int32_t dataTypeIndex,
-    OrNull<const void*> data);  // one or an array
+MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, int32_t dataTypeIndex, OrNull<const void*> data);  // one or an array
 MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> count, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
-    int32_t countTypeIndex,
-                    int32_t refnumTypeIndex, int32_t flags, OrNull<const DSHeader*> dataSpace);
+                    int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);
 MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count);  // kArgErr: more than there are

@@ -34,7 +34,7 @@ static MgErr ReadInfo(OrNull<ConstPath> path, bool withInfo, OrNull<CFInfoRec*> 
 }
 
 MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
-    uint8_t* isShortcut)
+             uint8_t* isShortcut)
 {
     CFInfoRec info{};
     int32_t shortcut = 0;
@@ -51,7 +51,7 @@ MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*>
     return err;
 }
 
-MgErr FPGetVolumeInfo(ConstPath path, OrNull<Path> volumePath, uint64_t* total, uint64_t* used, uint64_t* free, uint32_t* blockSize)
+MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, uint64_t* total, uint64_t* used, uint64_t* free, uint32_t* blockSize)
 {
     uint64_t all = 0, left = 0;
     uint32_t block = 0;
@@ -88,9 +88,8 @@ static MgErr SetRights(OrNull<ConstPath> path, OrNull<LStrHandle> owner, OrNull<
     return FSetAccessRights(path, names[0], names[1], permissions ? *permissions : 0);
 }
 
-MgErr FPAccessRights(ConstPath path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
-    OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group,
-                     int16_t* permissions)
+MgErr FPAccessRights(OrNull<ConstPath> path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
+                     OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, int16_t* permissions)
 {
     uint8_t names[2][256] = {};
     int32_t rights = 0;
@@ -118,7 +117,7 @@ static MgErr ReadType(ConstPath path, CFInfoRec* info)
 }
 
 MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
-    OrNull<LStrHandle*> creator)
+                       OrNull<LStrHandle*> creator)
 {
     const auto isType = [](LStrHandle text) { return !text || LHStrLen(text) == 4; };
     CFInfoRec info{};
@@ -134,14 +133,14 @@ MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHa
 
 constexpr int32_t kTimeTextSize = 128;
 
-MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, int32_t format)
+MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, int32_t dateStyle)
 {
     char buffer[kTimeTextSize] = {};
-    DateCStringInto(seconds, DateStyle(std::clamp(format, int32_t(0), int32_t(2))), buffer);
+    DateCStringInto(seconds, DateStyle(std::clamp(dateStyle, int32_t(0), int32_t(2))), buffer);
     return SetLStrHandleText(text, buffer, int32_t(std::strlen(buffer)));
 }
 
-MgErr TimeLStr(OrNull<LStrHandle*> text, uint32_t seconds, int32_t withSeconds)
+MgErr TimeLStr(OrNull<LStrHandle*> text, uint32_t seconds, Bool32 withSeconds)
 {
     char buffer[kTimeTextSize] = {};
     TimeCStringInto(seconds, withSeconds, buffer);

@@ -47,7 +47,7 @@ static MgErr Seek(const UsedFile& file, bool isDatalog, FilePositionMode mode, i
 }
 
 MgErr FPSeek(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, OrNull<const int64_t*> offset,
-    OrNull<int64_t*> position, Bool32 report)
+             OrNull<int64_t*> position, Bool32 report)
 {
     mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
@@ -81,7 +81,7 @@ static MgErr GetSize(const UsedFile& file, bool isDatalog, int64_t* size)
 }
 
 MgErr FPEOF(uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set, OrNull<int32_t*> size32,
-    OrNull<int64_t*> size64)
+            OrNull<int64_t*> size64)
 {
     mode = FilePositionMode(int16_t(mode));
     const UsedFile file(refnum);
@@ -111,9 +111,8 @@ static FileOpenMode AccessTo(uintptr_t file, bool isPath)
     return kFMReadWrite;
 }
 
-MgErr FPGetOrSetFileSize(uintptr_t file, Bool32 isPath, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set,
-    OrNull<int64_t*> size64,
-                         OrNull<uint32_t*> refnumOut)
+MgErr FPGetOrSetFileSize(PathOrRefnum file, Bool32 isPath, OrNull<const DSTM*> map, int32_t typeIndex, FilePositionMode mode, Bool32 set,
+                         OrNull<int64_t*> size64, OrNull<uint32_t*> refnumOut)
 {
     FileArgument to(file, isPath, kOpenFile, AccessTo(file, isPath), refnumOut);
     if (to.Error()) {

@@ -96,7 +96,7 @@ static MgErr ListFolderInto(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern
 }
 
 MgErr FPListFolder(OrNull<ConstPath> folder, OrNull<LStrHandle> pattern, OrNull<const DSTM*> map, int32_t typeIndex, LStrArrayHandle* files,
-    LStrArrayHandle* folders)
+                   LStrArrayHandle* folders)
 {
     const MgErr err = CodeOf([&] { return ListFolderInto(folder, pattern, TypeAt(map, typeIndex), files, folders); });
     for (LStrArrayHandle* const names : {files, folders})
@@ -359,7 +359,7 @@ MgErr Transfer::Move(const PathRef& source, PathRef* target)
 using TransferPath = MgErr (Transfer::*)(const PathRef& source, PathRef* target);
 
 static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath source, OrNull<ConstPath> target, OrNull<Path> result,
-    OrNull<Path> errorPath)
+                            OrNull<Path> errorPath)
 {
     PathRef to(target);
     const MgErr err = CodeOf([&] {
@@ -374,12 +374,12 @@ static MgErr CopyOrMovePath(TransferPath run, Transfer transfer, ConstPath sourc
     return err;
 }
 
-MgErr FPCopy(ConstPath source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
+MgErr FPCopy(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
 {
     return CopyOrMovePath(&Transfer::Copy, Transfer(kCopying, overwrite), source, target, result, errorPath);
 }
 
-MgErr FPMove(ConstPath source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
+MgErr FPMove(OrNull<ConstPath> source, OrNull<ConstPath> target, OrNull<Path> result, Bool32 overwrite, OrNull<Path> errorPath)
 {
     return CopyOrMovePath(&Transfer::Move, Transfer(kMoving, overwrite), source, target, result, errorPath);
 }

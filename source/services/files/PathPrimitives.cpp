@@ -94,7 +94,7 @@ void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path)
     *path = made;
 }
 
-MgErr FPArrToPath(OrNull<LStrArrayHandle> names, int32_t relative, OrNull<Path> path)
+MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, OrNull<Path> path)
 {
     return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative > 0, path); }), path) : kArgErr;
 }

@@ -12,7 +12,7 @@ MgErr FPStripPath(OrNull<ConstPath> path, OrNull<Path> parent, OrNull<LStrHandle
 void FPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);  // each output may be null
 void FArrToPath(OrNull<LStrArrayHandle> names, bool relative, Path path);
 MgErr FPPathToArr(OrNull<ConstPath> path, OrNull<uint8_t*> relative, OrNull<LStrArrayHandle*> names);
-MgErr FPArrToPath(OrNull<LStrArrayHandle> names, int32_t relative, OrNull<Path> path);  // relative: above 0. kArgErr: it leads above the root
+MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, OrNull<Path> path);  // relative: above 0. kArgErr: it leads above the root
 MgErr FPPathType(OrNull<ConstPath> path, OrNull<PathCode*> type);       // as FGetPathType; a path to another computer is an absolute one
 
 MgErr FPKQLib(OrNull<Path> path);

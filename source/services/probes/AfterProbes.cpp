@@ -172,13 +172,13 @@ void DisposeAfterProbeFields(OrNull<DataSpace*> dataSpace)
     Dispose(header);
 }
 
-void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count)
+void StoreAfterProbeValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count)
 {
     DSHeader* const header = dataSpace->Header();
     if (!header->afterProbeOffsets || !header->afterProbeBuffer)
         return;
-    const int32_t left = std::min(count, header->afterProbeCount - first);
-    for (int32_t signal = first; signal < first + left; signal++) {
+    const int32_t left = std::min(count, header->afterProbeCount - firstSignal);
+    for (int32_t signal = firstSignal; signal < firstSignal + left; signal++) {
         TDR type;
         const void* const value = GetSignalDataPtr(signal, dataSpace, &type, nullptr);
         if (value && !CopyProbeValue(type, value, TypeOfSignal(header, signal), KeptDatum(header, signal)))
@@ -186,10 +186,10 @@ void StoreAfterProbeValues(DataSpace* dataSpace, int32_t first, int32_t count)
     }
 }
 
-void KeepSignalValues(DataSpace* dataSpace, int32_t first, int32_t count)
+void KeepSignalValues(DataSpace* dataSpace, int32_t firstSignal, int32_t count)
 {
     DSHeader* const header = dataSpace->Header();
     const ThMutexHolder lock(header->entry.rights);
-    if (first > 0 && (header->afterProbeOffsets || !MakeFields(header)))
-        StoreAfterProbeValues(dataSpace, first, count);
+    if (firstSignal > 0 && (header->afterProbeOffsets || !MakeFields(header)))
+        StoreAfterProbeValues(dataSpace, firstSignal, count);
 }

@@ -197,12 +197,12 @@ private:
 }  // namespace
 
 // Without memory the clump goes on without its probes.
-bool NodeProbeUpdate(int32_t first, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
+bool NodeProbeUpdate(int32_t firstSignal, int32_t count, DataSpace* dataSpace, QElement* clump, ProbeFlags flags)
 {
     bool waits = false;
-    if (first > 0 && count > 0)
+    if (firstSignal > 0 && count > 0)
         (void)CodeOf([&]() -> MgErr {
-            waits = BroughtValues(first, count, dataSpace, clump).Show(flags);
+            waits = BroughtValues(firstSignal, count, dataSpace, clump).Show(flags);
             return kNoErr;
         });
     return waits;

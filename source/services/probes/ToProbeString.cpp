@@ -37,7 +37,8 @@ static std::string TextForOtherUnits()
     return gMGApp && !RGetStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &text, kOnlyInProbes) ? text : std::string();
 }
 
-MgErr GetToProbeString(const Gexon* unit, OrNull<const DSTM*> types, int32_t entry, OrNull<const void*> data, int32_t print, OrNull<LStrHandle*> text)
+MgErr GetToProbeString(const Gexon* unit, OrNull<const DSTM*> types, int32_t typeIndex, OrNull<const void*> data, Bool32 print,
+                       OrNull<LStrHandle*> text)
 {
     if (!IsSmartProbe(unit)) {
         const std::string answer = TextForOtherUnits();
@@ -46,10 +47,10 @@ MgErr GetToProbeString(const Gexon* unit, OrNull<const DSTM*> types, int32_t ent
     }
     if (!print)
         return kNoErr;
-    if (!types || !data || entry < 0 || uint32_t(entry) >= types->GetSize())
+    if (!types || !data || typeIndex < 0 || uint32_t(typeIndex) >= types->GetSize())
         return kArgErr;
     std::string printed;
     const DataSpace* const probed = unit->m_probe.dataSpace;
-    const MgErr err = Print(types->GetTME(entry).GetTD(), data, probed->Header()->unit, &printed);
+    const MgErr err = Print(types->GetTME(typeIndex).GetTD(), data, probed->Header()->unit, &printed);
     return err ? err : SetLStrHandleText(text, printed.data(), int32_t(printed.size()));
 }

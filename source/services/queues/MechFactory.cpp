@@ -33,12 +33,12 @@ MechFactory::~MechFactory()
         ThMutexDestroy(mutex);
 }
 
-std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                           const TDR& elementType, bool lossy)
 {
-    if (!maxSpace)
+    if (!limitOrNone)
         throw JQExcept(kZeroLengthErr, "cannot have zero length queue", __FILE__, __LINE__);
-    return std::make_unique<QueueUnit>(context, name, initialSpace, maxSpace, elementType, lossy);
+    return std::make_unique<QueueUnit>(context, name, capacity, limitOrNone, elementType, lossy);
 }
 
 NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter) : MechFactory(release, sequenceCounter)
@@ -47,10 +47,10 @@ NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> 
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
 }
 
-std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                              const TDR& elementType, bool lossy)
 {
-    return std::make_unique<NotifierUnit>(context, name, initialSpace, maxSpace, elementType, lossy);
+    return std::make_unique<NotifierUnit>(context, name, capacity, limitOrNone, elementType, lossy);
 }
 
 // -- Units by their refnums
@@ -118,11 +118,11 @@ MgErr MechFactory::Find(const Name& name, const TDR& type, uint32_t* refnum)
     return kNoErr;
 }
 
-void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy)
+void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy)
 {
     constexpr int32_t kUsualSpace = 16;
     MechPlace* const place = FreePlace();
-    place->unit = BuildMechType(name.first, name.second, maxSize > 0 ? maxSize : kUsualSpace, maxSize, type, lossy);
+    place->unit = BuildMechType(name.first, name.second, limitOrNone > 0 ? limitOrNone : kUsualSpace, limitOrNone, type, lossy);
     try {
         if (!name.second.empty())
             m_names[name] = place;
@@ -136,8 +136,7 @@ void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int3
 }
 
 MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-    OrNull<uint32_t*> refnum, int32_t maxSize,
-                              bool lossy)
+                              OrNull<uint32_t*> refnum, int32_t limitOrNone, bool lossy)
 {
     if (isNew)
         *isNew = 0;
@@ -153,7 +152,7 @@ MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, 
         const MgErr notFound = Find(key, type, refnum);
         if (notFound != kNoSuchNameErr || !create)
             return notFound;
-        Make(key, type, refnum, maxSize, lossy);
+        Make(key, type, refnum, limitOrNone, lossy);
         if (isNew)
             *isNew = 1;
         return kNoErr;
@@ -191,7 +190,7 @@ void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching
 }
 
 MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& type, OrNull<void*> elements,
-    OrNull<LStrHandle*> name)
+                               OrNull<LStrHandle*> name)
 {
     const LettingGo reserve;
     JQContext* const context = ContextOf(clump);
@@ -227,9 +226,8 @@ MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, b
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(JQContext* context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
-    const TDR& type, OrNull<void*> elements,
-                                   bool returnElements)
+MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status, const TDR& type,
+                                   OrNull<void*> elements, bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)

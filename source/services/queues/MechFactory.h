@@ -54,22 +54,21 @@ public:
     MechFactory& operator=(const MechFactory&) = delete;
 
     // Throws JQExcept or std::bad_alloc.
-    virtual std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+    virtual std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                     const TDR& elementType, bool lossy) = 0;
     virtual MgErr GetCtxtError() const = 0;
 
     // The refnum ends with the program that obtained it. After an error it is 0. isNew may be null.
     [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-        OrNull<uint32_t*> refnum,
-                                   int32_t maxSize, bool lossy);
+                                   OrNull<uint32_t*> refnum, int32_t limitOrNone, bool lossy);
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
     MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& type, OrNull<void*> elements, OrNull<LStrHandle*> name);
-    [[nodiscard]] MgErr GetStatusOfMech(JQContext* context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status, const TDR& type,
-                                        OrNull<void*> elements, bool returnElements = true);  // else an array that is given is emptied
+    [[nodiscard]] MgErr GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
+                                        const TDR& type, OrNull<void*> elements, bool returnElements = true);  // else an array that is given is emptied
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
-    [[nodiscard]] MgErr InsertMech(const MechCall& call, int32_t position, OrNull<void*> datum, OrNull<uint8_t*> overflow);
+    [[nodiscard]] MgErr InsertMech(const MechCall& call, QueuePlace position, OrNull<void*> datum, OrNull<uint8_t*> overflow);
     [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destination, const SeenNotification& seen);
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);
 
@@ -88,11 +87,11 @@ private:
     MechPlace* LockPlaceOf(uint32_t refnum);    // the same; while it is locked, the refnum stays alive
     MechPlace* FreePlace();
     MgErr Find(const Name& name, const TDR& type, uint32_t* refnum);
-    void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t maxSize, bool lossy);
+    void Make(const Name& name, const TDR& type, uint32_t* refnum, int32_t limitOrNone, bool lossy);
     uint32_t AddRefnum(MechPlace* place);
     std::vector<uint32_t> TakeRefnums(MechPlace* place, uint32_t refnum, bool force);
     void WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching);
-    MgErr CheckContext(const MechUnit& unit, const JQContext* context, const char* caller) const
+    MgErr CheckContext(const MechUnit& unit, OrNull<const JQContext*> context, const char* caller) const
     {
         return context == unit.context ? kNoErr : ReportContext(context, caller);
     }
@@ -116,7 +115,7 @@ protected:
 class QueueMechFactory final : public MechFactory {
 public:
     explicit QueueMechFactory(CleanupProc release) : MechFactory(release, nullptr) {}
-    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kQueueContextErr; }
 };
@@ -124,7 +123,7 @@ public:
 class NotifierMechFactory final : public MechFactory {
 public:
     NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter);
-    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace,
+    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };
@@ -157,4 +156,4 @@ inline JQContext* ContextOf(OrNull<const QElement*> clump) { return clump && clu
 
 // Lets the clump wait for the occurrence, or for the time to pass. 0. kCompletedErr: there is nothing to wait for. Else it
 // can't wait, and goes on.
-[[nodiscard]] MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t occurrence, uint32_t handler, int32_t timeout);
+[[nodiscard]] MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t occurrence, uint32_t handler, int32_t timeoutMs);

@@ -15,7 +15,7 @@ static MgErr Stomped(MgErr err)
     return err;
 }
 
-MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t occurrence, uint32_t handler, int32_t timeout)
+MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t occurrence, uint32_t handler, int32_t timeoutMs)
 {
     if (!mustSuspend)
         return kCompletedErr;
@@ -26,8 +26,8 @@ MgErr SuspendUntilRelaunch(bool mustSuspend, OrNull<QElement*> clump, uint32_t o
     MgErr err = kNoErr;
     if (stopped && __atomic_load_n(&stopped->isBeingStopped, __ATOMIC_SEQ_CST) == 1)
         err = FireOccurHdlr(handler);
-    else if (timeout >= 0)
-        err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeout));
+    else if (timeoutMs >= 0)
+        err = OccurAtTime(occurrence, MilliSecs() + uint32_t(timeoutMs));
     return err ? Stomped(err) : kNoErr;
 }
 
@@ -103,7 +103,7 @@ static MgErr PutIn(MechUnit& unit, uint32_t refnum, int32_t position, void* datu
     return unit.buffer.Insert(datum, position == kAtBack, overflow);
 }
 
-MgErr MechFactory::InsertMech(const MechCall& call, int32_t position, OrNull<void*> datum, OrNull<uint8_t*> overflow)
+MgErr MechFactory::InsertMech(const MechCall& call, QueuePlace position, OrNull<void*> datum, OrNull<uint8_t*> overflow)
 {
     const HeldUnit unit(*this, call.refnum);
     if (!unit || !datum)

@@ -1,7 +1,7 @@
 #include "services/queues/MechUnit.h"
 
-MechUnit::MechUnit(JQContext* owner, std::string_view text, int32_t initialSpace, int32_t maxSpace, const TDR& elementType, bool lossy)
-    : buffer(initialSpace, maxSpace, ElementType(elementType, owner), lossy), context(owner), name(text)
+MechUnit::MechUnit(JQContext* owner, std::string_view text, int32_t capacity, int32_t limitOrNone, const TDR& elementType, bool lossy)
+    : buffer(capacity, limitOrNone, ElementType(elementType, owner), lossy), context(owner), name(text)
 {
 }
 

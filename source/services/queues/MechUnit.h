@@ -12,7 +12,7 @@
 class MechUnit {
 public:
     // Throws JQExcept or std::bad_alloc.
-    MechUnit(JQContext* context, std::string_view name, int32_t initialSpace, int32_t maxSpace, const TDR& elementType, bool lossy);
+    MechUnit(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone, const TDR& elementType, bool lossy);
     virtual ~MechUnit() = default;  // wakes who still waits
     MechUnit(const MechUnit&) = delete;
     MechUnit& operator=(const MechUnit&) = delete;

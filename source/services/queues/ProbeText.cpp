@@ -56,11 +56,11 @@ static std::string Describe(const TDR& type, const JQContext* context, uint32_t 
     return (text.empty() ? TextOf(kNoName) : text) + count + number;
 }
 
-MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, OrNull<const void*> refnum, OrNull<void*> string)
+MgErr CopyDSMechToStringForProbe(const TDR& type, const JQContext* context, OrNull<const void*> value, OrNull<void*> string)
 {
-    if (!refnum || !string)
+    if (!value || !string)
         return kArgErr;
-    return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(refnum), false), static_cast<LStrHandle*>(string)); });
+    return CodeOf([&] { return ConvertStdStringToLStr(Describe(type, context, *static_cast<const uint32_t*>(value), false), static_cast<LStrHandle*>(string)); });
 }
 
 namespace {
@@ -81,4 +81,4 @@ private:
 
 }  // namespace
 
-std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* refnum, const TDP::TDPrint*) { return std::make_unique<MechNode>(type, refnum); }
+std::unique_ptr<TDP::Node> MakeMechNode(const TDR& type, const void* value, const TDP::TDPrint*) { return std::make_unique<MechNode>(type, value); }

@@ -65,4 +65,4 @@ enum FormatErr : int32_t {
 
 // The program's format once it is checked, or for an empty one the default. Throws std::bad_alloc.
 [[nodiscard]] MgErr PrepareFormat(OrNull<LStrHandle> given, const FormatArguments& arguments, std::optional<FormatParts>* format,
-    OrNull<int32_t*> failIndex);
+                                  OrNull<int32_t*> failIndex);

@@ -7,9 +7,8 @@
 #include "text/strings/LString.h"
 #include <algorithm>
 
-MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
-    const DSTM* typeMap, bool toFile,
-                  std::string* text)
+MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records, const DSTM* typeMap,
+                  bool toFile, std::string* text)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
     std::optional<FormatParts> checked;
@@ -97,9 +96,9 @@ MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, const
     return CodeOfScan(result.err);
 }
 
-MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset,
-    OrNull<int32_t*> offsetPast, int32_t count,
-                     OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs, const DSTM* typeMap)
+MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
+                     int32_t count, OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs,
+                     const DSTM* typeMap)
 {
     if (count <= 0 || !outputs)
         return MgErr(-1);
@@ -121,8 +120,7 @@ MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull
 }
 
 MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-    OrNull<void*> output,
-                  int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference)
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference)
 {
     if (!typeMap)
         return kArgErr;

@@ -21,19 +21,17 @@ std::string_view DefaultFormatOf(const TDR& type);
 // their defaults (ValueScanner.h).
 
 // From the offset on. What is left goes to remaining and the place where it begins to *offsetPast; both may be null.
-MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset,
-    OrNull<int32_t*> offsetPast, int32_t count,
-                     OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs, const DSTM* typeMap);
+MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
+                     int32_t count, OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs,
+                     const DSTM* typeMap);
 
 // One value; the rest of the text goes where StoreRestOfString puts it.
 MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
-    OrNull<void*> output,
-                  int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference);
+                  OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference);
 
 // What the nodes for strings and those for files have in common. The program's format is checked first.
 [[nodiscard]] MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
-    const DSTM* typeMap,
-                                bool toFile, std::string* text);
+                                const DSTM* typeMap, bool toFile, std::string* text);
 // *used becomes the number of bytes that were read.
 [[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, const void* const* defaults, std::string_view text,
                                bool fromFile, OrNull<int32_t*> failIndex, int32_t* used);

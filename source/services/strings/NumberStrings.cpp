@@ -100,8 +100,7 @@ static void ReadNumber(const uint8_t** cursor, int32_t length, int32_t numType, 
 }
 
 MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, OrNull<const DSTM*> typeMap,
-    int32_t typeIndex,
-                    OrNull<void*> output)
+                    int32_t typeIndex, OrNull<void*> output)
 {
     const TDRNumeric type = NumericTypeOf(typeMap, typeIndex);
     if (!type || !output)

@@ -21,5 +21,4 @@ MgErr RTMakeStrTDR(OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const 
                    LStrHandle* output);
 // Reads from *offset on, which moves behind the number. Without one the value is 0 and the offset stays.
 MgErr RTStrToNumTDR(OrNull<int32_t*> offset, OrNull<LStrHandle> text, KCode kCode, Bool32 localDecimal, OrNull<const DSTM*> typeMap,
-    int32_t typeIndex,
-                    OrNull<void*> output);
+                    int32_t typeIndex, OrNull<void*> output);

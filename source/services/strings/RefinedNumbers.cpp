@@ -69,7 +69,7 @@ static void TrimZeros(std::string* text, uint8_t decimalPoint)
 }
 
 static std::string FormatOnePart(OrNull<const void*> value, NumType numType, KCode kCode, int32_t precision, bool significantDigits, bool trimZeros,
-                              uint8_t decimalPoint, OrNull<int32_t*> exponent)
+                                 uint8_t decimalPoint, OrNull<int32_t*> exponent)
 {
     double x;
     ConvertNum(numType, value, fD, &x);

@@ -78,8 +78,7 @@ void TableWriter::WriteTableLevel(size_t level)
 static std::string_view Given(std::string_view text, std::string_view otherwise) { return text.empty() ? otherwise : text; }
 
 MgErr ArrayToTable(OrNull<UHandle> array, OrNull<const DSTM*> typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format,
-    OrNull<LStrHandle*> result,
-                   int32_t delimiterLength, const uint8_t* delimiter)
+                   OrNull<LStrHandle*> result, int32_t delimiterLength, const uint8_t* delimiter)
 {
     const TDRArrayBase type = ArrayType(typeMap, typeIndex);
     if (!type || !type.GetNumDims() || !result)

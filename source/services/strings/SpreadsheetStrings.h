@@ -8,8 +8,7 @@
 #include "text/strings/LString.h"
 
 MgErr ArrayToTable(OrNull<UHandle> array, OrNull<const DSTM*> typeMap, int32_t typeIndex, int32_t formatLength, const uint8_t* format,
-    OrNull<LStrHandle*> result,
-                   int32_t delimiterLength, const uint8_t* delimiter);
+                   OrNull<LStrHandle*> result, int32_t delimiterLength, const uint8_t* delimiter);
 
 // Lines may also end with CR or CR LF. The longest row says how many columns there are; cells that are missing or hold no value are zero or
 // empty. With delimiterIsArray the delimiter is an LStrArrayHandle, and the longest that fits counts.

@@ -108,7 +108,7 @@ MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t firstLength, cons
 }
 
 MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, OrNull<void*> rest,
-    Bool32 restByReference)
+                 Bool32 restByReference)
 {
     int32_t found = -1, taken = 0;
     for (int32_t i = 0; strings && strings->first && i < strings->count && found < 0; i++) {

@@ -45,7 +45,7 @@ struct StringElements {  // each begins with a string's handle
 };
 // The same with many strings; the index of the first that fits, or -1. An empty one always does.
 MgErr IndexStrip(int32_t length, const uint8_t* text, OrNull<const StringElements*> strings, OrNull<int32_t*> index, OrNull<void*> rest,
-    Bool32 restByReference);
+                 Bool32 restByReference);
 
 // By the string that each element begins with, in the locale's order; the error of the comparison.
 MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> elements, int32_t count, int32_t stride);

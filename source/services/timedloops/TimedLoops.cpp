@@ -107,20 +107,20 @@ static int32_t ReserveController(uint32_t controller, bool reserves)
     return engine.unreserve(controller) ? int32_t(kControllerReleaseErr) : 0;
 }
 
-int32_t TimedLoopIOScanUpdate(uint32_t controller, OrNull<int32_t*> status)
+int32_t TimedLoopIOScanUpdate(uint32_t controllerRef, OrNull<int32_t*> status)
 {
     ControllerEngine engine;
     if (!status)
-        return int32_t(controller);
+        return int32_t(controllerRef);
     if (const MgErr err = FindControllerEngine(&engine)) {
         *status = kNoControllerEngineErr;
         return err;
     }
-    if (!controller) {
+    if (!controllerRef) {
         *status = kNoControllerErr;
         return 0;
     }
-    const int32_t answer = engine.state(controller, status);
+    const int32_t answer = engine.state(controllerRef, status);
     if (answer)
         *status = kControllerStateErr;
     return answer;
@@ -165,9 +165,9 @@ static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argumen
         alarm->reference = kNoAlarm;
 }
 
-int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmArgument,
-    int32_t number,
-                                      uint32_t sourceArgument, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves, uint32_t controller)
+int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord, int32_t number,
+                                      uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves,
+                                      uint32_t controllerRef)
 {
     error->status = 0;
     error->code = kNoErr;
@@ -184,27 +184,27 @@ int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRe
             Report(error, kBadTimingSourceErr, "Invalid timing source type");
             return 0;
         }
-        if (const int32_t answer = MakeSource(kind, skipsSource, sourceArgument, &source, error))
+        if (const int32_t answer = MakeSource(kind, skipsSource, sourceWord, &source, error))
             return answer;
-        MakeAlarm(name, number, alarmArgument, alarm, error);
+        MakeAlarm(name, number, alarmWord, alarm, error);
     } else {
         if (!skipsSource && alarm->reference != kNothingReserved && HasOwnSource(kind))
-            gRoutines.deleteSource(sourceArgument, &source, error);
+            gRoutines.deleteSource(sourceWord, &source, error);
         if (alarm->reference >= 0)
             gRoutines.deleteAlarm(alarm, error);
         alarm->reference = kNothingReserved;
     }
     DSDisposeHandle(source.left);
-    return ReserveController(controller, reserves);
+    return ReserveController(controllerRef, reserves);
 }
 
 // -- Running loops
 
-int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t a, uint32_t b, uint32_t c, uint32_t d)
+int32_t ScheduleWait(TimedLoopDataNode* node, uint32_t, uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4)
 {
     if (const MgErr err = gLibraryError)
         return err;
-    const int32_t answer = gRoutines.wait(node, a, a, b, c, d);
+    const int32_t answer = gRoutines.wait(node, libraryWord1, libraryWord1, libraryWord2, libraryWord3, libraryWord4);
     if (answer && !node->error.status) {
         node->error.code = answer;
         node->error.status = 1;
@@ -237,7 +237,7 @@ static int32_t SecondaryCode(OrNull<LStrHandle> kind, int32_t mode)
     return number == kFirstOther ? 1 : number == kSecondOther ? 2 : -1;
 }
 
-int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, int32_t mode, DSHeader** dataSpace, Bool32 keepsName)
+int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* node, TimedLoopMode mode, DSHeader** dataSpace, Bool32 keepsName)
 {
     static constexpr char kScanEngine[] = "Synchronize to Scan Engine";
     if (const MgErr err = gLibraryError)
@@ -259,20 +259,21 @@ int32_t TimedLoopActivateAlarm(TimedLoopAlarmRecord* alarm, TimedLoopDataNode* n
     return 0;
 }
 
-int32_t TimedLoopDeActivateAlarm(uint32_t a, uint32_t b)
+int32_t TimedLoopDeActivateAlarm(uint32_t libraryWord1, uint32_t libraryWord2)
 {
     DBG_REPORT(kDPrintf, "DEACTIVATE");
     if (const MgErr err = gLibraryError)
         return err;
-    (void)gRoutines.deactivate(a, b);
+    (void)gRoutines.deactivate(libraryWord1, libraryWord2);
     return 0;
 }
 
-int32_t TimedLoopAbortAlarm(uint32_t a, uint32_t b, uint32_t c, uint32_t d, uint32_t e, uint32_t f)
+int32_t TimedLoopAbortAlarm(uint32_t libraryWord1, uint32_t libraryWord2, uint32_t libraryWord3, uint32_t libraryWord4, uint32_t libraryWord5,
+                            uint32_t libraryWord6)
 {
     if (const MgErr err = gLibraryError)
         return err;
-    (void)gRoutines.abort(a, b, c, d, e, f);
+    (void)gRoutines.abort(libraryWord1, libraryWord2, libraryWord3, libraryWord4, libraryWord5, libraryWord6);
     return 0;
 }
 

@@ -86,14 +86,14 @@ std::string MakeVantrelChannelObjPath(const std::string& group, OrNull<const voi
     return MakeVantrelObjPathWithDefaults(group, ChnNameFromArray(names, type, index));
 }
 
-int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, int32_t file)
+int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file)
 {
     int32_t object = -1;
     gVantrel.VntObjCreateOrGetExA(path.c_str(), kind, file, &object);
     return object;
 }
 
-int32_t EnsureVantrelGroup(const std::string& group, int32_t file)
+int32_t EnsureVantrelGroup(const std::string& group, VntFile file)
 {
     return EnsureVantrelObject(MakeVantrelObjPath(group.empty() ? gUntitledName : group, ""), kVntGroup, file);
 }
@@ -123,12 +123,12 @@ static std::string PathOf(int32_t file, int32_t object)
     return TextOf(path);
 }
 
-std::string VantrelGroupName(int32_t file, int32_t object) { return GroupOfVantrelPath(PathOf(file, object).c_str()); }
-std::string VantrelChannelName(int32_t file, int32_t object) { return ChannelOfVantrelPath(PathOf(file, object).c_str()); }
+std::string VantrelGroupName(VntFile file, VntObject object) { return GroupOfVantrelPath(PathOf(file, object).c_str()); }
+std::string VantrelChannelName(VntFile file, VntObject object) { return ChannelOfVantrelPath(PathOf(file, object).c_str()); }
 
 void StoreVantrelText(const std::string& text, OrNull<LStrHandle*> to) { OrThrow(SetLStrHandleText(to, text.data(), int32_t(text.size()))); }
 
-void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& type, int32_t file)
+void GetVantrelChannelNames(OrNull<LStrHandle*> group, OrNull<void*> names, const TDR& type, VntFile file)
 {
     const std::vector<int32_t> channels = ListVantrelChannels(file);
     if (channels.empty())

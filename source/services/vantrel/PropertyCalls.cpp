@@ -16,7 +16,7 @@
 static uint64_t CountAllValues(int32_t file, int32_t object) { return CountVantrelValues(file, object, VantrelRange(nullptr, nullptr)); }
 
 static void ResizeLists(OrNull<void*> names, OrNull<void*> values, const TDR& valuesTD, uint32_t count, LStrHandle** firstName,
-    JqVariant*** firstValue)
+                        JqVariant*** firstValue)
 {
     const TDRArray list(valuesTD);
     if (list.GetNumDims() != 1 || !list.GetEltTD().IsJqVariant())
@@ -133,11 +133,10 @@ static void ClearVantrelPropertyOutputs(OrNull<void*> names, OrNull<void*> value
     ClearValue(value, type);
 }
 
-MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> names,
-    OrNull<void*> value, OrNull<LStrHandle> name, OrNull<const DSTM*> map,
-                           int32_t valueType)
+MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> names, OrNull<void*> value,
+                           OrNull<LStrHandle> name, OrNull<const DSTM*> map, int32_t valueTypeIndex)
 {
-    const TDR& type = TypeAt(map, valueType);
+    const TDR& type = TypeAt(map, valueTypeIndex);
     return CallVantrelFile(refnum, FileBuffer::kEndsReading, [&](int32_t file) {
         const std::string path = MakeVantrelObjPath(VantrelName(group ? *group : nullptr), VantrelName(channel ? *channel : nullptr));
         uint32_t flags = 0;
@@ -193,15 +192,15 @@ static int32_t EnsureObject(const std::string& group, const std::string& channel
     return EnsureVantrelObject(MakeVantrelObjPathWithDefaults(group, channel), kVntChannel, file);
 }
 
-MgErr VNTFileSetProperties(uint32_t refnum, LStrHandle group, LStrHandle channel, OrNull<LStrHandle*> groupOut,
-    OrNull<LStrHandle*> channelOut, OrNull<const void*> names,
-                           OrNull<const void*> values, const DSTM* map, int32_t valuesType, int32_t namesType)
+MgErr VNTFileSetProperties(uint32_t refnum, OrNull<LStrHandle> group, OrNull<LStrHandle> channel, OrNull<LStrHandle*> groupOut,
+                           OrNull<LStrHandle*> channelOut, OrNull<const void*> names, OrNull<const void*> values, OrNull<const DSTM*> map,
+                           int32_t valuesTypeIndex, int32_t namesTypeIndex)
 {
     if (!names || !values)
         return kNoErr;
     return CallVantrelFile(refnum, FileBuffer::kEndsWriting, [=](int32_t file) {
         const int32_t object = EnsureObject(VantrelName(group), VantrelName(channel), file);
-        SetAll(names, TypeAt(map, namesType), values, TypeAt(map, valuesType), file, object);
+        SetAll(names, TypeAt(map, namesTypeIndex), values, TypeAt(map, valuesTypeIndex), file, object);
         if (groupOut)
             StoreVantrelText(VantrelGroupName(file, object), groupOut);
         if (channelOut)

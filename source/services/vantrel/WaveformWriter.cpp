@@ -169,9 +169,8 @@ void Writing::WriteLines(const JQDataPtr& states, const VantrelPlace& place)
 
 }  // namespace
 
-MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataType, const void* names, OrNull<void*> namesOut,
-    int32_t namesType,
-                   OrNull<LStrHandle*> group, int32_t layout)
+MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataTypeIndex, const void* names, OrNull<void*> namesOut,
+                   int32_t namesTypeIndex, OrNull<LStrHandle*> group, VntLayout layout)
 {
     MgErr warning = kNoErr;
     const bool interleaved = int16_t(layout) == kVntInterleaved;
@@ -179,10 +178,10 @@ MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, i
         RefuseAdvancedVantrelFile(file);
         if (interleaved)
             CommitVantrelFileBuffer(file);
-        const VantrelPlace place{file, VantrelName(group ? *group : nullptr), names, TypeAt(map, namesType)};
+        const VantrelPlace place{file, VantrelName(group ? *group : nullptr), names, TypeAt(map, namesTypeIndex)};
         EnsureVantrelGroup(place.group, file);
         Writing writing(place, interleaved);
-        writing.Write(TypeAt(map, dataType), data);
+        writing.Write(TypeAt(map, dataTypeIndex), data);
         GetVantrelChannelNames(group, namesOut, place.namesTD, file);
         gVantrel.VntFileBufFlush(kVntKeep, file);
         warning = writing.Warning();

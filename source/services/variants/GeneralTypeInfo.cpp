@@ -42,7 +42,7 @@ MgErr GVariantTDR_GetTypedefPath(OrNull<JqVariant**> slot, OrNull<Path*> path)
     return type.IsTypedef() ? CodeOf([&] { return FPathCpy(*path, type.GetTypedef().GetPath()); }) : kNoErr;
 }
 
-int32_t GVariantTDR_ContainsTypeDef(JqVariant** slot) { return TypeInSlot(slot).ContainsTypedef(); }
+int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot) { return TypeInSlot(slot).ContainsTypedef(); }
 
 MgErr GVariantTDR_DisconnectFromTypeDef(OrNull<JqVariant**> slot)
 {
@@ -83,7 +83,7 @@ static MgErr SetTypedefLink(TDW& td, const TypedefInfo& info)
     return err ? err : td.SetTypedef(TDRTypedef(name, info.typedefFlags));
 }
 
-MgErr GVariantTDR_ModifyName(JqVariant** slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo)
+MgErr GVariantTDR_ModifyName(OrNull<JqVariant**> slot, OrNull<const char*> label, OrNull<TypedefInfo*> typedefInfo)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
@@ -107,6 +107,6 @@ template <class Type, class Output, class Question> static MgErr Ask(JqVariant**
     return type ? kNoErr : kArgErr;
 }
 
-MgErr GVariantTDR_GetStringInfo(JqVariant** slot, int32_t* size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
-MgErr GVariantTDR_GetTagInfo(JqVariant** slot, int16_t* tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
-MgErr GVariantTDR_GetPolyKQInfo(JqVariant** slot, int32_t* value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }
+MgErr GVariantTDR_GetStringInfo(OrNull<JqVariant**> slot, int32_t* size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
+MgErr GVariantTDR_GetTagInfo(OrNull<JqVariant**> slot, int16_t* tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
+MgErr GVariantTDR_GetPolyKQInfo(OrNull<JqVariant**> slot, int32_t* value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }

@@ -100,7 +100,7 @@ static MgErr RandomizeData(const JQDataPtr& datum, JqVariant** lower, JqVariant*
     return err;
 }
 
-MgErr GVariantTDR_GetRandomNumberForType(JqVariant** slot, JqVariant** lower, JqVariant** upper)
+MgErr GVariantTDR_GetRandomNumberForType(OrNull<JqVariant**> slot, JqVariant** lower, JqVariant** upper)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

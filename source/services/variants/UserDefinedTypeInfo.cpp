@@ -38,7 +38,7 @@ static MgErr CopyNames(const TDRIOBaseDAZu& id, OrNull<LStrHandle*> className, O
 }
 
 MgErr GVariantTDR_GetUserDefinedRefnumInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<LStrHandle*> kindName,
-    OrNull<JqVariant**> userData)
+                                           OrNull<JqVariant**> userData)
 {
     if (!slot || !className || !kindName || !userData)
         return kArgErr;
@@ -71,7 +71,7 @@ template <class Writable, class Work> static MgErr ChangeRefnumType(JqVariant** 
 }
 
 MgErr GVariantTDR_ModifyUserDefinedRefnum(OrNull<JqVariant**> slot, OrNull<const char*> className, OrNull<const char*> kindName,
-    OrNull<JqVariant**> userData)
+                                          OrNull<JqVariant**> userData)
 {
     if (!slot || !userData)
         return kArgErr;
@@ -107,7 +107,7 @@ MgErr GVariantTDR_ModifyUserDefinedTag(OrNull<JqVariant**> slot, const char* tag
 // -- Refnums that are tags
 
 MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<LStrHandle*> kindName,
-    OrNull<JqVariant**> tagData)
+                                              OrNull<JqVariant**> tagData)
 {
     if (!slot || !className || !kindName || !tagData)
         return kArgErr;
@@ -119,7 +119,7 @@ MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(OrNull<JqVariant**> slot, OrNull<L
 }
 
 MgErr GVariantTDR_ModifyUserDefinedTagRefnum(OrNull<JqVariant**> slot, OrNull<const char*> className, OrNull<const char*> kindName,
-    OrNull<JqVariant**> tagData)
+                                             OrNull<JqVariant**> tagData)
 {
     if (!slot || !tagData)
         return kArgErr;

@@ -161,7 +161,7 @@ static int32_t FormatInGroup(int32_t group, int32_t precision)
     return 0;
 }
 
-void SetFormatKCode(KCode* kCode, int32_t group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
+void SetFormatKCode(KCode* kCode, KCodeGroup group) { *kCode = int16_t(FormatInGroup(group, KCodeValue(*kCode))); }
 
 KCodeClasses KCodeClass(KCode kCode) { return KCodeClasses(SplitKCode(kCode).kind); }
 int32_t KCodeValue(KCode kCode) { return SplitKCode(kCode).value; }

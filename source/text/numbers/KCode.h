@@ -5,6 +5,9 @@
 #include "core/Types.h"
 #include "text/numbers/NumericSupport.h"
 
+// One of KCodeClasses, or one of the codes from 64 to 68, which have no precision.
+using KCodeGroup = int32_t;
+
 class FormatStringParser;
 class JQSubString;
 struct FormatSpec;
@@ -30,7 +33,7 @@ struct KCodeParts { int32_t kind, value; };
 KCodeParts SplitKCode(KCode kCode);  // both at once
 
 // Moves a code to the same precision in another class, or to a code that has none.
-void SetFormatKCode(KCode* kCode, int32_t group);
+void SetFormatKCode(KCode* kCode, KCodeGroup group);
 
 // Of absolute times; the low four bits count the digits of the second's fraction.
 enum KCodeTimeFlag : int32_t {

@@ -21,7 +21,7 @@ extern "C" {
 inline NumTypeClass NumClass(NumTypeWord type) { return NumTypeClass(gNumClass[type & 15]); }
 inline int32_t NumSize(NumTypeWord type) { return gNumSize[type & 15]; }                // in bytes; 0: not numeric
 }
-inline int32_t ComplexPartType(NumTypeWord type) { return (type & 15) - (int32_t(cS) - fS); }  // of a complex type
+inline int32_t ComplexPartType(NumTypeWord complexType) { return (complexType & 15) - (int32_t(cS) - fS); }  // of a complex type
 
 // Between integers the low bits are kept, so values wrap. From a float the nearest integer is taken (ties go to
 // the even one) and pinned to the target's range; what is not a number gives the largest. A real value becomes

@@ -8,6 +8,9 @@
 #include "text/numbers/NumericSupport.h"
 #include "text/numbers/SIPrefix.h"
 
+// 100 reads SI prefixes in every format, all others in all but hexadecimal.
+using TextToNumMode = int32_t;
+
 class ByteStream;
 class ByteStreamIterator;
 
@@ -66,6 +69,6 @@ MgErr SciStreamToNum(ByteStream& stream, int32_t length, NumTypeWord typeAndFlag
 int32_t NarrowStringToNumCore(OrNull<const void*> text, int32_t length, NumTypeWord numType, OrNull<void*> value, KCode* kCode,
                               uint8_t decimalPoint);
 int32_t TextToNum(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode);
-int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, int32_t mode,
+int32_t TextToNumWithMode(OrNull<const void*> text, int32_t length, NumType numType, OrNull<void*> value, KCode kCode, TextToNumMode mode,
                           uint8_t decimalPoint);  // mode 100 reads SI prefixes in every format
 }

@@ -19,9 +19,9 @@ MgErr BinDataReader::GetErrorOfBuffer()
     return m_error;
 }
 
-void BinDataReader::Align(uint32_t n)
+void BinDataReader::Align(uint32_t align)
 {
-    if (const uint32_t padding = Padding(m_buffer->GetBytesRead(), n))
+    if (const uint32_t padding = Padding(m_buffer->GetBytesRead(), align))
         Skip(padding);
 }
 

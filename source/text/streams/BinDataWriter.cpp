@@ -45,10 +45,10 @@ OutputBuf* BinDataWriter::SetBuffer(OrNull<OutputBuf*> buffer)
     return previous;
 }
 
-uint32_t BinDataWriter::Align(uint32_t n)
+uint32_t BinDataWriter::Align(uint32_t align)
 {
     uint32_t position = m_buffer->GetBytesWritten();
-    uint32_t padding = RoundedUp(position, n) - position;
+    uint32_t padding = RoundedUp(position, align) - position;
     return Put(padding, [=](uint8_t* data) { ClearMem(data, padding); });
 }
 

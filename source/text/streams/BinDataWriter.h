@@ -12,12 +12,12 @@ class PathRef;
 class BinDataWriter {
 public:
     // Neither is owned.
-    BinDataWriter(OutputBuf* buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) { LookAhead(); }
+    BinDataWriter(OrNull<OutputBuf*> buffer, const Endianizer* endianizer) : m_endianizer(endianizer), m_buffer(buffer) { LookAhead(); }
 
     virtual MgErr GetError() final { return m_error || m_ahead->Has(1) ? m_error : GetErrorOfBuffer(); }
     virtual OutputBuf* GetBuffer() { return m_buffer; }
     virtual OutputBuf* SetBuffer(OrNull<OutputBuf*> buffer);  // the previous one; an error stays
-    virtual uint32_t Align(uint32_t n);  // zeros up to the next multiple of n bytes from the buffer's start
+    virtual uint32_t Align(uint32_t align);  // zeros up to the next multiple of align bytes from the buffer's start
     virtual uint32_t WriteI8(int8_t value) final { return WriteNumber(value); }
     virtual uint32_t WriteU8(uint8_t value) final { return WriteNumber(value); }
     virtual uint32_t WriteI16(int16_t value) final { return WriteNumber(value); }

@@ -27,7 +27,7 @@ private:
 // Over a block of the caller, who keeps it. Beyond its end: kCorruptErr.
 class StaticOutputBuf : public OutputBuf {
 public:
-    StaticOutputBuf(void* block, uint32_t capacity);
+    StaticOutputBuf(void* buffer, uint32_t capacity);
     ~StaticOutputBuf() override;
     StaticOutputBuf(const StaticOutputBuf&) = delete;
     StaticOutputBuf& operator=(const StaticOutputBuf&) = delete;
@@ -55,7 +55,7 @@ public:
 
 protected:
     // Behind a header of the handle. Takes the handle over; null makes a new one.
-    HandleOutputBuf(OrNull<UHandle> h, uint32_t capacity, uint32_t header, const char* name);
+    HandleOutputBuf(OrNull<UHandle> h, uint32_t capacity, uint32_t headerSize, const char* name);
 
 private:
     void Resize(uint64_t capacity);

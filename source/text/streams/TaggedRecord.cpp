@@ -89,4 +89,4 @@ const uint8_t* MdtFindTaggedPayload(const uint8_t* records, const uint8_t* end, 
     return record ? record + 2 : nullptr;
 }
 
-uint32_t MdtUnitCount(uint32_t bytes) { return std::bit_ceil(std::max(bytes / 8 + (bytes % 8 != 0), 1u)); }
+uint32_t MdtUnitCount(uint32_t size) { return std::bit_ceil(std::max(size / 8 + (size % 8 != 0), 1u)); }

@@ -16,4 +16,4 @@ const uint8_t* MdtFindTaggedRecord(const uint8_t* records, const uint8_t* end, u
 const uint8_t* MdtFindTaggedPayload(const uint8_t* records, const uint8_t* end, uint32_t tag);
 
 // Storage for so many bytes, which grows from 8 by doubling, in units of 8 bytes.
-uint32_t MdtUnitCount(uint32_t bytes);
+uint32_t MdtUnitCount(uint32_t size);

@@ -204,5 +204,5 @@ private:
 // Without a parser the text is the format of an absolute time. Otherwise the parser stands on the conversion. A
 // relative time without a format of its own gets the units that the text has, which is about to be read, or those
 // that the value needs when the text is empty.
-extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text,
-                                          OrNull<LStrHandle*> format, double value);
+extern "C" [[nodiscard]] MgErr GetExpandedTimeFormat(OrNull<const FormatStringParser*> parser, const JQSubString& text, OrNull<LStrHandle*> format,
+                                                     double value);

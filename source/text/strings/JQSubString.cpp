@@ -203,13 +203,13 @@ bool JQSubString::Holds(const void* text) const
     return text >= dataPtr && text < dataPtr + length;
 }
 
-MgErr JQSubString::Replace(OrNull<const void*> text, int32_t textLength, int32_t at, int32_t count)
+MgErr JQSubString::Replace(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd, int32_t count)
 {
-    if (at < 0 || at > length)
-        at = length;
-    if (textLength < 0 || count < 0 || count > length - at) {
+    if (atOrEnd < 0 || atOrEnd > length)
+        atOrEnd = length;
+    if (textLength < 0 || count < 0 || count > length - atOrEnd) {
         DBG_REPORT(kDWarn, "BadParams");
-        DBG_REPORT(kDPrintf, "Bad Params:at:" << at << "\tdstLen:" << count << "\tSize:" << length << " \n");
+        DBG_REPORT(kDPrintf, "Bad Params:at:" << atOrEnd << "\tdstLen:" << count << "\tSize:" << length << " \n");
         return kArgErr;
     }
     if (m_class == kReadOnly) {
@@ -219,19 +219,19 @@ MgErr JQSubString::Replace(OrNull<const void*> text, int32_t textLength, int32_t
     if (Holds(text)) {
         JQLocalString copy;
         MgErr err = copy.Set(text, textLength);
-        return err ? err : Replace(copy, at, count);
+        return err ? err : Replace(copy, atOrEnd, count);
     }
 
-    int32_t rest = length - at - count;
+    int32_t rest = length - atOrEnd - count;
     if (textLength > INT32_MAX - length)
         return kMemErr;
     if (textLength > count)
         if (MgErr err = Resize(length + textLength - count))
             return err;
-    MoveBlock(dataPtr + at + count, dataPtr + at + textLength, uint32_t(rest));
+    MoveBlock(dataPtr + atOrEnd + count, dataPtr + atOrEnd + textLength, uint32_t(rest));
     if (text)
-        MoveBlock(text, dataPtr + at, uint32_t(textLength));
-    return textLength < count ? Resize(at + textLength + rest) : kNoErr;
+        MoveBlock(text, dataPtr + atOrEnd, uint32_t(textLength));
+    return textLength < count ? Resize(atOrEnd + textLength + rest) : kNoErr;
 }
 
 MgErr JQSubString::Set(const void* text, int32_t textLength)
@@ -252,13 +252,13 @@ MgErr JQSubString::Set(ConstPStr p) { return Set(p + 1, p[0]); }
 MgErr JQSubString::Set(const JQSubString& s) { return Set(s.dataPtr, s.length); }
 MgErr JQSubString::Set(const LStrHandle* h) { return Set(LHStrBuf(*h), LHStrLen(*h)); }
 
-MgErr JQSubString::Replace(const JQSubString& text, int32_t at, int32_t count)
+MgErr JQSubString::Replace(const JQSubString& text, int32_t atOrEnd, int32_t count)
 {
-    return Replace(text.dataPtr, text.length, at, count);
+    return Replace(text.dataPtr, text.length, atOrEnd, count);
 }
 
-MgErr JQSubString::Insert(OrNull<const void*> text, int32_t textLength, int32_t at) { return Replace(text, textLength, at, 0); }
-MgErr JQSubString::Insert(const char* s, int32_t at) { return Insert(s, StrLen(s), at); }
+MgErr JQSubString::Insert(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd) { return Replace(text, textLength, atOrEnd, 0); }
+MgErr JQSubString::Insert(const char* s, int32_t atOrEnd) { return Insert(s, StrLen(s), atOrEnd); }
 
 // Most text grows in a handle, piece by piece: that needs nothing of what an insertion elsewhere does.
 MgErr JQSubString::Append(OrNull<const void*> text, int32_t textLength)

@@ -59,10 +59,10 @@ public:
     [[nodiscard]] MgErr Set(const LStrHandle* h);
     // The count characters at this position make way for the text; a null text only makes room.
     // A position outside the text means its end.
-    [[nodiscard]] MgErr Replace(OrNull<const void*> text, int32_t textLength, int32_t at, int32_t count);
-    [[nodiscard]] MgErr Replace(const JQSubString& text, int32_t at, int32_t count);
-    [[nodiscard]] MgErr Insert(OrNull<const void*> text, int32_t textLength, int32_t at);
-    [[nodiscard]] MgErr Insert(const char* s, int32_t at);
+    [[nodiscard]] MgErr Replace(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd, int32_t count);
+    [[nodiscard]] MgErr Replace(const JQSubString& text, int32_t atOrEnd, int32_t count);
+    [[nodiscard]] MgErr Insert(OrNull<const void*> text, int32_t textLength, int32_t atOrEnd);
+    [[nodiscard]] MgErr Insert(const char* s, int32_t atOrEnd);
     [[nodiscard]] MgErr Append(OrNull<const void*> text, int32_t textLength);
     [[nodiscard]] MgErr Append(const char* s);
     [[nodiscard]] MgErr Append(const JQSubString& s);

@@ -39,7 +39,7 @@ template <class Compare> static int32_t CompareHandles(LStrHandle a, LStrHandle 
 
 int32_t LHStrCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCmp); }
 int32_t LHStrCaseCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCaseCmp); }
-bool LHStrEqual(LStrHandle a, LStrHandle b) { return LHStrLen(a) == LHStrLen(b) && LHStrCmp(a, b) == 0; }
+bool LHStrEqual(OrNull<LStrHandle> a, OrNull<LStrHandle> b) { return LHStrLen(a) == LHStrLen(b) && LHStrCmp(a, b) == 0; }
 int32_t PStrLStrCaseCmp(ConstPStr a, OrNull<const LStr*> b) { return PtrLenStrCaseCmp(a + 1, a[0], Text(b), Length(b)); }
 
 int32_t LToCStr(OrNull<const LStr*> s, char* to) { return LToCStrN(s, to, INT32_MAX); }

@@ -17,7 +17,7 @@ int32_t LStrCmp(OrNull<const LStr*> a, OrNull<const LStr*> b);
 int32_t LStrCaseCmp(OrNull<const LStr*> a, OrNull<const LStr*> b);
 int32_t LHStrCmp(LStrHandle a, LStrHandle b);
 int32_t LHStrCaseCmp(LStrHandle a, LStrHandle b);
-bool LHStrEqual(LStrHandle a, LStrHandle b);
+bool LHStrEqual(OrNull<LStrHandle> a, OrNull<LStrHandle> b);
 int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength);
 int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength);
 int32_t PStrLStrCaseCmp(ConstPStr a, OrNull<const LStr*> b);

@@ -6,7 +6,7 @@
 // So many characters from the offset on, as far as there are. An offset outside changes nothing. Replaced gets what they
 // were, unless it is null. kArgErr: no string.
 MgErr ReplaceSubString(OrNull<LStrHandle*> string, const void* text, int32_t textLength, int32_t offset, int32_t length,
-    OrNull<LStrHandle*> replaced);
+                       OrNull<LStrHandle*> replaced);
 
 // Looks for the pattern from start on, and behind each replacement for the next. An empty pattern is before and behind every
 // character. *past becomes the offset behind the last replacement, or -1; both outputs may be null.

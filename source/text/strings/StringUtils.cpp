@@ -54,7 +54,7 @@ std::string* LStrPtrToStdString(OrNull<const LStr*> s, std::string* out)
     return out;
 }
 
-std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, int32_t dispose)
+std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose)
 {
     LStrPtrToStdString(h ? *h : nullptr, out);
     if (dispose == 1)
@@ -62,7 +62,7 @@ std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, int32_t dis
     return out;
 }
 
-std::string StdStringFromLStr(OrNull<LStrHandle> h, int32_t dispose)
+std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose)
 {
     std::string s;
     return std::move(*LStrToStdString(h, &s, dispose));
@@ -92,7 +92,7 @@ MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, std::string* out)
     return Convert(out, [&] { LStrPtrToStdString(s, out); });
 }
 
-MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, int32_t dispose)
+MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose)
 {
     return Convert(out, [&] { LStrToStdString(h, out, dispose); });
 }
@@ -129,7 +129,7 @@ bool StdStringIsQuoted(const std::string& s)
 void StdStringToLower(std::string& s) { StrToLower(s.data(), int32_t(s.size())); }
 void StdStringToUpper(std::string& s) { StrToUpper(s.data(), int32_t(s.size())); }
 
-void TrimStdString(std::string& s, int32_t sides)
+void TrimStdString(std::string& s, TrimSides sides)
 {
     if (sides & kTrimStart)
         s.erase(0, std::min(s.find_first_not_of(" \t"), s.size()));
@@ -237,12 +237,12 @@ LStrHandle StdWideStringToLStr(const std::u16string& w, LStrHandle* h)
 
 LStrHandle NewLStrFromWideString(const std::u16string& w) { return NewLStrFromStdString(WideToNarrowString(w)); }
 
-std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, int32_t dispose)
+std::u16string* LStrToWideStringInto(OrNull<LStrHandle> h, std::u16string* out, Bool32 dispose)
 {
     return NarrowToWide(StdStringFromLStr(h, dispose), out);
 }
 
-std::u16string LStrToWideString(OrNull<LStrHandle> h, int32_t dispose)
+std::u16string LStrToWideString(OrNull<LStrHandle> h, Bool32 dispose)
 {
     return NarrowToWideString(StdStringFromLStr(h, dispose));
 }

@@ -57,14 +57,14 @@ enum DateStyle : int32_t { kShortDate = 0, kLongDate = 1, kMediumDate = 2, kShor
 
 char* TimeCStringInto(uint32_t seconds, Bool32 withSeconds, char* buffer);
 // 12/31/03; Wednesday, December 31, 2003; Wed, Dec 31, 2003; 12/31/2003.
-char* DateCStringInto(uint32_t seconds, DateStyle mode, char* buffer);
+char* DateCStringInto(uint32_t seconds, DateStyle style, char* buffer);
 char* TimeCStringWithMillisInto(const SecsAndMillis* time, char* buffer);
 char* DateTimeCStringInto(uint32_t seconds, char* buffer);
 char* DateTimeWithMillisCString(const SecsAndMillis* time, char* buffer);
 
 // The same in buffers of their own, which the next call overwrites: not for several threads.
 char* TimeCString(uint32_t seconds, bool withSeconds);
-char* DateCString(uint32_t seconds, DateStyle mode);  // not the last: it gives the one before it
+char* DateCString(uint32_t seconds, DateStyle style);  // not the last: it gives the one before it
 char* ASCIITime(uint32_t seconds);
 
 // The names and formats that dates are written with (text/LocaleInfo.h): made first, completed later in start-up.

@@ -124,7 +124,7 @@ static MgErr AppendRelTime(const JQSubString& format, double seconds, std::strin
     return err || parser.GetStatus() >= 0 ? err : kArgErr;
 }
 
-MgErr RelTimeToText(const JQSubString& format, OrNull<const void*>, LStrHandle* text, Bool32 append, double seconds)
+MgErr RelTimeToText(const JQSubString& format, OrNull<const void*> unused, LStrHandle* text, Bool32 append, double seconds)
 {
     return PutText(text, append, [&](std::string& made) { return AppendRelTime(format, seconds, made); });
 }

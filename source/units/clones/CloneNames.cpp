@@ -219,14 +219,14 @@ void ForgetNameMap(Gexon* original)
 
 // -- Renaming
 
-void RenameClones(Gexon* original, int32_t flags)
+void RenameClones(Gexon* original, Bool32 onlyFlagged)
 {
     if (!original->IsReentrant() || !original->HasClones())
         return;
     DBG_REPORT(kDPrintf, "RenameClones of kq " << original->m_identity << ", has " << original->m_clones->Count() << " clones");
     const MgErr err = CodeOf([&] {
         for (Gexon* clone : std::vector(original->m_clones->begin(), original->m_clones->end()))
-            ChangeKQName(clone, CloneIdentity(original, clone->m_clone.number), flags, 0);
+            ChangeKQName(clone, CloneIdentity(original, clone->m_clone.number), onlyFlagged, 0);
     });
     if (err)
         DBG_REPORT(kDWarnInternal, "Out of memory in RenameClones");

@@ -11,8 +11,8 @@ class JQDataReader;
 // A place that calls a reentrant unit, and the clone that belongs to it.
 struct KQNameMap {
     KQNameMap() = default;
-    KQNameMap(const LinkIdentity& whoCalls, int32_t whichClone, int32_t place)
-        : callerCloneNumber(whichClone), node(place), caller(whoCalls)
+    KQNameMap(const LinkIdentity& whoCalls, int32_t itsCallerCloneNumber, int32_t itsNode)
+        : callerCloneNumber(itsCallerCloneNumber), node(itsNode), caller(whoCalls)
     {
     }
 
@@ -43,7 +43,7 @@ void UnlistCalledClones(Gexon* caller);  // it ends
 
 // -- Names
 
-void RenameClones(Gexon* original, int32_t flags);  // after their original
+void RenameClones(Gexon* original, Bool32 onlyFlagged);  // after their original
 void CallerNameHasChanged(Gexon* original, const LinkIdentity& oldCaller, const LinkIdentity& newCaller);
 
 // Places keep their numbers in the unit's file. Without them there, nothing happens. kCorruptErr, kMemErr: the unit has none.
@@ -60,7 +60,7 @@ void DropReentrantClones(Gexon* unit);   // and is it no more, until then
 
 // -- What the kinds call for every clone: flags, types, data space, link object, test set
 
-[[nodiscard]] MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t number);
+[[nodiscard]] MgErr CloneKQInit(Gexon* original, Gexon* clone, int32_t cloneNumber);
 void CloneKQUninit(Gexon* clone);
 void KeepDataForClones(DataSpace* dataSpace);  // before a reentrant unit runs itself
 

@@ -10,7 +10,7 @@ public:
     bool InheritsFrom(KindCode type) const override { return type == kType || SavableLinkObj::InheritsFrom(type); }
     bool ShouldMarkForDownload() override { return true; }
     bool CanBeRemovedAlone() override { return LinkObj::CanBeRemovedAlone() && !HasFlags(kDownloaded); }
-    uint32_t MarkAppRefers_(uint64_t mark, uint64_t visited) override
+    uint32_t MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited) override
     {
         SetFlags(mark);
         return SavableLinkObj::MarkAppRefers_(mark, visited) + 1;

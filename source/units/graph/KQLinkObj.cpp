@@ -109,7 +109,7 @@ bool KQLinkObj::IsMyIdentity(const LinkIdentity& identity, Bool32 anyContext) co
 }
 
 LinkObj::ContainingLibraryResult KQLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-    OrNull<const LinkIdentity**> identity)
+                                                                   OrNull<const LinkIdentity**> identity)
 {
     LinkObj* const own = type == kNearestLibrary || type == kAccessLibrary ? m_unit->m_library : nullptr;
     if (library)
@@ -147,7 +147,7 @@ void KQLinkObj::MarkRenameFollowers()
 
 // Removal
 
-bool KQLinkObj::Purge(Bool32 direct, int32_t second)
+bool KQLinkObj::Purge(Bool32 direct, int32_t unused)
 {
     const bool isMarked = HasFlags(kObjMarkedForPurge);
     if (isMarked && GoesAfterItsCall(m_unit, direct, kMarksAndPurges)) {
@@ -156,7 +156,7 @@ bool KQLinkObj::Purge(Bool32 direct, int32_t second)
     }
     if (isMarked)
         Component<IProbeRuntime>::Get().PurgeProbesOf(m_unit, direct);
-    return LinkObj::Purge(direct, second);
+    return LinkObj::Purge(direct, unused);
 }
 
 uint32_t KQLinkObj::QueuePriority()
@@ -198,7 +198,7 @@ template <class Tell> void KQLinkObj::TellImplied(Tell tell)
             DBG_REPORT(kDWarn, "how did a NULL apiObj get in here?");
 }
 
-int32_t KQLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, uint64_t mark)
+int32_t KQLinkObj::BroadcastNeedsRemoveMark(OrNull<std::set<JQContext*>*> contexts, LinkObjFlags mark)
 {
     if (DownLoadableLinkObj::BroadcastNeedsRemoveMark(contexts, mark))
         return 1;
@@ -315,7 +315,7 @@ bool KQLinkObj::ShouldMarkForDownload()
 }
 
 // The probes on a unit's wires refer to nothing, and belong to it all the same.
-uint32_t KQLinkObj::MarkApp_(uint64_t mark, uint64_t visited)
+uint32_t KQLinkObj::MarkApp_(LinkObjFlags mark, LinkObjFlags visited)
 {
     uint32_t count = DownLoadableLinkObj::MarkApp_(mark, visited);
     if (!m_unit->m_execution.dataBlock || !m_unit->CheckTargetSupport())
@@ -326,7 +326,7 @@ uint32_t KQLinkObj::MarkApp_(uint64_t mark, uint64_t visited)
     return count;
 }
 
-uint32_t KQLinkObj::MarkAppRefers_(uint64_t mark, uint64_t visited)
+uint32_t KQLinkObj::MarkAppRefers_(LinkObjFlags mark, LinkObjFlags visited)
 {
     return DownLoadableLinkObj::MarkAppRefers_(mark, visited) + Component<IUDClass>::Get().MarkAppRefers_API(m_unit, mark, visited);
 }

@@ -27,9 +27,9 @@ void KQLinkerCallbacks::NotifyKQOfChangedLink(Gexon* unit, OrNull<const LinkOffs
 
 // -- Who calls whom
 
-bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t flags, OrNull<GenericList<Gexon*>*>)
+bool KQLinkerCallbacks::DetectIllegalRecursiveCycles(Gexon* caller, OrNull<LinkObj*> callee, uint32_t recCycleFlags, OrNull<GenericList<Gexon*>*>)
 {
-    return ::DetectIllegalRecursiveCycles(caller, callee, RecCycleFlags(flags));
+    return ::DetectIllegalRecursiveCycles(caller, callee, RecCycleFlags(recCycleFlags));
 }
 
 bool KQLinkerCallbacks::IsKQStaticlyCalledFromOtherKQ(Gexon* caller, Gexon* callee) { return ::IsKQStaticlyCalledFromOtherKQ(caller, callee); }

@@ -47,7 +47,7 @@ KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLi
     return call;
 }
 
-MgErr KQToKQLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
     return LoadKQRefee(m_kind == kControlRef ? kControlKQLinkObjType : kKQLinkObjType, load);
 }
@@ -131,7 +131,7 @@ MgErr KQToKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 
 // -- References without a call
 
-MgErr KQToStaticKQLinkRef::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToStaticKQLinkRef::LoadRefeeInternal(LoadState* load)
 {
     if (m_staticFlags & kNoSearch)
         load->flags.Set(LoadStateFlags::kNoSearch);

@@ -19,7 +19,7 @@ int32_t NonKQNonHeapToTypedefLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadS
     return object->InheritsFrom(kControlKQLinkObjType) ? LinkRef::LinkObjMatch(object, load) : kNoMatch;
 }
 
-MgErr NonKQNonHeapToTypedefLinkRef::LoadRefeeInternal(OrNull<LoadState*> load) { return LoadKQRefee(kControlKQLinkObjType, load); }
+MgErr NonKQNonHeapToTypedefLinkRef::LoadRefeeInternal(LoadState* load) { return LoadKQRefee(kControlKQLinkObjType, load); }
 
 bool NonKQNonHeapToTypedefLinkRef::IsAccessRestricted(OrNull<LinkObj*> accessor) const
 {

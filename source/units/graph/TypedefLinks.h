@@ -22,7 +22,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
     virtual MgErr InternalRefeeChanged(const TDR& type) { return m_type = type, kNoErr; }
     virtual MgErr TypedefNameOrPathChanging(const LinkIdentity& newIdentity);
 

@@ -21,7 +21,7 @@ public:
 
 protected:
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*>) override { return kNoErr; }  // an instance comes after its owner
+    MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // an instance comes after its owner
 
 private:
     KQLinkObj* const m_refer;

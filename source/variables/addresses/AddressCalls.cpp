@@ -50,8 +50,8 @@ void fq_variable_dynamic_SplitURL(OrNull<const char*> address, LStrHandle* schem
 
 static std::string Escaped(const char* text) { return URLEscape(WString(text)); }
 
-void fq_variable_dynamic_JoinURL(OrNull<const char*> scheme, OrNull<const char*> host, OrNull<const char*> port,
-    OrNull<const LStrArrayHandle*> path, LStrHandle* address)
+void fq_variable_dynamic_JoinURL(OrNull<const char*> scheme, OrNull<const char*> host, OrNull<const char*> port, OrNull<const LStrArrayHandle*> path,
+                                 LStrHandle* address)
 {
     (void)CodeOf([&] {
         std::string text;

@@ -10,13 +10,15 @@
 #include "variables/feeds/FeedWaits.h"
 #include "variables/feeds/ModuleCalls.h"
 
+using FeedOperation = uint32_t;  // counts the operations of a feed: one that has another number by now is over
+
 class DiagramFL;
 
 // Keeps a feed. End it without the lock: the last one releases the module's client.
 class FeedRef {
 public:
     FeedRef() = default;
-    explicit FeedRef(DiagramFL* feed);  // one more reference
+    explicit FeedRef(OrNull<DiagramFL*> feed);  // one more reference
     FeedRef(const FeedRef& other) : FeedRef(other.m_feed) {}
     FeedRef(FeedRef&& other) noexcept : m_feed(std::exchange(other.m_feed, nullptr)) {}
     FeedRef& operator=(FeedRef&& other) noexcept
@@ -49,17 +51,17 @@ public:
 
     // -- From the module
     uint32_t Release() override;
-    int32_t OnDataUpdated(int32_t context, OrNull<const IFlexData*> value) override;
-    int32_t OnStatusUpdated(int32_t context, int32_t status, int32_t code, OrNull<const IFQStr*> message) override;
-    virtual int32_t OnStatusUpdated2(int32_t context, int32_t status, int32_t code, OrNull<const char*> message);
+    int32_t OnDataUpdated(FeedContext context, OrNull<const IFlexData*> value) override;
+    int32_t OnStatusUpdated(FeedContext context, FeedStatus status, FeedResult code, OrNull<const IFQStr*> message) override;
+    virtual int32_t OnStatusUpdated2(FeedContext context, FeedStatus status, FeedResult code, OrNull<const char*> message);
 
     // -- On the main loop, without the lock
-    static void HandleStartConnect(uint32_t refnum, uint32_t operation);
-    static void HandleStartDisconnect(uint32_t refnum, uint32_t operation);
+    static void HandleStartConnect(uint32_t refnum, FeedOperation operation);
+    static void HandleStartDisconnect(uint32_t refnum, FeedOperation operation);
     static void HandleReleaseRefNum(uint32_t refnum);
     static void HandleReleaseAndWakeup(uint32_t refnum, MgErr result);
     static void HandleReleaseAfterTimeOut(uint32_t refnum);
-    static void HandleWriteAndWakeup(uint32_t refnum, uint32_t operation);
+    static void HandleWriteAndWakeup(uint32_t refnum, FeedOperation operation);
     static void DiagramFLCleanup(void* refnum);  // the program that opened it has ended
     static void DeleteDeafOnes();                // the module has ended
 
@@ -84,17 +86,17 @@ private:
     DiagramFL();
     ~DiagramFL() override;
     void BecomeDeaf();
-    static FeedRef FindOperation(uint32_t refnum, uint32_t operation);
+    static FeedRef FindOperation(uint32_t refnum, FeedOperation operation);
     static FeedRef TakeOut(uint32_t refnum);
     static void ReleaseAndWakeup(uint32_t refnum, MgErr result, bool timedOut);
     static void LeaveClient(FeedRef feed);
 
     // Calls of the module, made by another thread unless the operation is over by then.
     using ModuleCall = void (DiagramFL::*)(FeedLock& lock, uint32_t operation);
-    static void LeaveToOthers(ModuleCall call, uint32_t refnum, uint32_t operation);
-    void Connect(FeedLock& lock, uint32_t operation);
-    void AskToLeave(FeedLock& lock, uint32_t operation);
-    void WriteAtLast(FeedLock& lock, uint32_t operation);
+    static void LeaveToOthers(ModuleCall call, uint32_t refnum, FeedOperation operation);
+    void Connect(FeedLock& lock, FeedOperation operation);
+    void AskToLeave(FeedLock& lock, FeedOperation operation);
+    void WriteAtLast(FeedLock& lock, FeedOperation operation);
 
     bool IsLive() const;
     // The operation may have ended whenever the lock was given up: its number tells.
@@ -118,9 +120,9 @@ private:
     void FinishRead(FeedLock& lock, bool timedOut);
     void EndDisconnect(FeedLock& lock, MgErr result, bool timedOut);
 
-    void HearWhileConnecting(FeedLock& lock, int32_t status, int32_t code);
-    void HearWhileReading(FeedLock& lock, int32_t status);
-    void HearWhileWriting(FeedLock& lock, int32_t status, int32_t code, const char* message);
+    void HearWhileConnecting(FeedLock& lock, FeedStatus status, FeedResult code);
+    void HearWhileReading(FeedLock& lock, FeedStatus status);
+    void HearWhileWriting(FeedLock& lock, FeedStatus status, FeedResult code, const char* message);
     void WriteIsOver(FeedLock& lock, MgErr result);
     void WriteTimeOut(FeedLock& lock);
 

@@ -127,16 +127,16 @@ MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeou
     return Transfer(nameOrRef, kind, DiagramFL::kRead, block, MayRead);
 }
 
-MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, OrNull<DiagramFLParamBlock*> block)
+MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, OrNull<DiagramFLParamBlock*> block)
 {
     if (!block)
         return kArgErr;
-    Prepare(block, timeoutMs, 0);
+    Prepare(block, timeoutMsOrDefault, 0);
     return Transfer(nameOrRef, kind, DiagramFL::kWrite, block, MayWrite);
 }
 
-MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, int32_t mode, int32_t timeoutMs,
-    OrNull<DiagramFLParamBlock*> block)
+MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, FeedMode mode, int32_t timeoutMs,
+                        OrNull<DiagramFLParamBlock*> block)
 {
     if (!block)
         return kArgErr;
@@ -157,11 +157,11 @@ MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind
     return RunOperation(block->refnum, DiagramFL::kOpen, block, &url, BusyOrFree);
 }
 
-MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMs, OrNull<DiagramFLParamBlock*> block)
+MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMsOrDefault, OrNull<DiagramFLParamBlock*> block)
 {
     if (!block)
         return kArgErr;
-    Prepare(block, timeoutMs, 0);
+    Prepare(block, timeoutMsOrDefault, 0);
     block->refnum = refnum;
     return RunOperation(refnum, DiagramFL::kClose, block, nullptr, BusyOrFree);
 }
@@ -190,7 +190,7 @@ static void GetStatus(uint32_t refnum, FeedStatusCluster* out)
         out->err = FeedlinkHResultToMgErr(last.code);
 }
 
-MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, OrNull<void*> value)
+MgErr FeedlinkGetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<void*> value)
 {
     if (!value)
         return kNoErr;
@@ -214,7 +214,7 @@ MgErr FeedlinkGetProperty(uint32_t refnum, int32_t property, OrNull<void*> value
     return kArgErr;
 }
 
-MgErr FeedlinkSetProperty(uint32_t refnum, int32_t property, OrNull<const void*> value)
+MgErr FeedlinkSetProperty(uint32_t refnum, FeedPropertyNumber property, OrNull<const void*> value)
 {
     if (!value)
         return kNoErr;

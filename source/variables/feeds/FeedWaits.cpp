@@ -59,10 +59,10 @@ void FeedWait::End()
     *this = {};
 }
 
-void FeedWait::SetTime(int32_t timeoutMs)
+void FeedWait::SetTime(int32_t timeoutMsOrNoLimit)
 {
-    m_hasLimit = timeoutMs > 0;
-    m_end = MilliSecs() + uint32_t(timeoutMs);
+    m_hasLimit = timeoutMsOrNoLimit > 0;
+    m_end = MilliSecs() + uint32_t(timeoutMsOrNoLimit);
     if (m_hasLimit)
         (void)OccurAtTime(m_occurrence, m_end);
     else

@@ -53,7 +53,7 @@ public:
     [[nodiscard]] MgErr Begin(uint32_t refnum, OrNull<QElement*> clump);
     void End();
     bool IsUnderWay() const { return m_cookie; }
-    void SetTime(int32_t timeoutMs);  // from now; 0 and less: no limit
+    void SetTime(int32_t timeoutMsOrNoLimit);  // from now; 0 and less: no limit
 
     // For the procedure of the time-out.
     bool IsOf(uint32_t cookie) const { return m_cookie == cookie; }

@@ -76,7 +76,7 @@ int32_t IOVariableEngine::GetEngineMode(JQStatus& status)
     return hasLocalRunTime() ? state : status.failed() ? 0 : published;
 }
 
-void IOVariableEngine::SetEngineMode(int32_t mode, JQStatus& status)
+void IOVariableEngine::SetEngineMode(IOScanMode mode, JQStatus& status)
 {
     constexpr int32_t kActive = 1, kConfigures = 2;
     if (mode != kActive && mode != kConfigures)
@@ -165,9 +165,9 @@ void IOVariableEngine::GetFaultConfig(uint8_t*** list, JQStatus& status)
     });
 }
 
-void IOVariableEngine::SetFault(int32_t code, uint8_t value, JQStatus& status)
+void IOVariableEngine::SetFault(int32_t code, uint8_t flag, JQStatus& status)
 {
-    Control(status, [&](const ControlEngineEntries& module) { return module.addFault(&m_reservation, code, value != 0); });
+    Control(status, [&](const ControlEngineEntries& module) { return module.addFault(&m_reservation, code, flag != 0); });
 }
 
 void IOVariableEngine::ClearFault(int32_t code, JQStatus& status)
@@ -186,7 +186,7 @@ void IOVariableEngine::ClearAllFaults(JQStatus& status)
         Configure(status, [&](const ScanEngineConfigEntries& module) { return module.clearAllFaults(host().c_str()); });
 }
 
-void IOVariableEngine::AddFaultConfig(void* config, JQStatus& status)
+void IOVariableEngine::AddFaultConfig(IOFaultConfig config, JQStatus& status)
 {
     Configure(status, [&](const ScanEngineConfigEntries& module) { return module.addOneConfigurableFault(nullptr, host().c_str(), config); });
 }

@@ -59,7 +59,7 @@ TDR IOVariableObject::getActualTDR(JQStatus& status) const
 // -- Opening. Nothing is ever pending
 
 void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
-    JQStatus& status)
+                            JQStatus& status)
 {
     if (timeout)
         *timeout = 0;

@@ -15,7 +15,7 @@ public:
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;  // null after a failure
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
-        JQStatus& status) override;
+              JQStatus& status) override;
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR&, bool readTimestamps, JQStatus&) override {}
@@ -35,8 +35,10 @@ protected:
     const hyx::WString& host() const { return m_host; }  // "localhost" for all names of this machine
     const IO_URL& ioURL() const;
     // By an IOVRuntimeImplementation::Mode. What is neither a channel nor a container has no value.
-    virtual void Read(void*, OrNull<ATime128*>, fq::variable::IOVRuntimeImplementation::Mode mode,
-        JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+    virtual void Read(void*, OrNull<ATime128*>, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status)
+    {
+        status.raise(kNotSupportedByObjectErr);
+    }
     virtual void Write(const void*, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 
     IOVRuntimeImplementation m_runtime;

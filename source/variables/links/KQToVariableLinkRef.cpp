@@ -14,7 +14,7 @@ int32_t KQToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) 
     return object->InheritsFrom(VariableRunTimeInfoLinkObj::kType) ? LinkKind::LinkObjMatch(object, load) : int32_t(kNoMatch);
 }
 
-MgErr KQToVariableLinkRefBase::LoadRefeeInternal(OrNull<LoadState*> load)
+MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
 {
     const LinkIdentity variable = Identity();  // this reference may go when it is bound
     VariableLinkerInfo info(m_info);

@@ -23,7 +23,7 @@ protected:
     {
     }
     MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
-    MgErr LoadRefeeInternal(OrNull<LoadState*> load) override;
+    MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
     void TakeOver(const VariableLinkerInfo& now);

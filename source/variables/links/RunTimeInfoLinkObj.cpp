@@ -106,8 +106,8 @@ MgErr VariableRunTimeInfoLinkObj::MakeAnew(const VariableLinkerInfo& info, const
     });
 }
 
-LinkObj::ContainingLibraryResult VariableRunTimeInfoLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType,
-    OrNull<JQLibrary**> library, OrNull<const LinkIdentity**> identity)
+LinkObj::ContainingLibraryResult VariableRunTimeInfoLinkObj::CheckContainingLibrary(LinkObj::ContainingLibraryType, OrNull<JQLibrary**> library,
+                                                                                    OrNull<const LinkIdentity**> identity)
 {
     if (library)
         *library = nullptr;

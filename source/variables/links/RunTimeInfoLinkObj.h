@@ -23,7 +23,7 @@ public:
     [[nodiscard]] MgErr MakeAnew(const VariableLinkerInfo& info, const TypedefSaveInfos& typedefs);
 
     LinkObj::ContainingLibraryResult CheckContainingLibrary(LinkObj::ContainingLibraryType type, OrNull<JQLibrary**> library,
-        OrNull<const LinkIdentity**> identity) override;
+                                                            OrNull<const LinkIdentity**> identity) override;
     AbstractNonKQNonHeapTypedefReferHelper* GetNonKQNonHeapTypedefReferHelper() override { return &m_typedefs; }
     MgErr CompleteCreationTail(OrNull<LoadState*> load) override;
     int32_t SetSelfErrorsCORE(OrNull<LinkObjSet*> ownErrorObjs, OrNull<bool*> secondary) const override;

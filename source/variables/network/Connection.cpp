@@ -53,7 +53,7 @@ template <class Status, class Call> static int32_t CallWithStatus(Status* errorS
 
 // -- Connecting
 
-Connection::NetworkPublishedRuntimeImplementation(uint32_t accessMode, bool nodeFlag)
+Connection::NetworkPublishedRuntimeImplementation(dynamic::AccessRights accessMode, bool nodeFlag)
     : m_directions(accessMode), m_nodeFlag(nodeFlag), m_readVariant(new JqVariant), m_writeVariant(new JqVariant)
 {
 }
@@ -78,7 +78,8 @@ void Connection::RenewOccurrence(AccessMode direction, std::atomic<uint32_t>* oc
     (void)DeallocOccur(former);
 }
 
-int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32_t option1, int32_t parameterA, int32_t parameterB, uint32_t* deferredStatus)
+int32_t Connection::open(const std::string& address, dynamic::AccessRights accessMode, NodeOption option1, ConnectionParameter parameterA,
+                         ConnectionParameter parameterB, uint32_t* deferredStatus)
 {
     (void)close();
     RenewOccurrence(kReads, &m_readOccurrence);
@@ -102,7 +103,8 @@ int32_t Connection::open(const std::string& address, uint32_t accessMode, uint32
     return code;
 }
 
-int32_t Connection::connectForNode(const std::string& address, uint32_t direction, uint32_t option1, int32_t parameterA, int32_t parameterB)
+int32_t Connection::connectForNode(const std::string& address, NodeDirection direction, NodeOption option1, ConnectionParameter parameterA,
+                                   ConnectionParameter parameterB)
 {
     m_deferredCode = open(address, direction ? kWrites : kReads, option1, parameterA, parameterB, &m_deferredStatus);
     return kNoErr;
@@ -206,12 +208,12 @@ int32_t Connection::write(const TDR& type, OrNull<const void*> data, Bool32* err
 
 // -- For objects
 
-void Connection::open(const std::string& address, uint32_t accessMode, bool readTimestamps, uint32_t bufferSize, JQStatus& status)
+void Connection::open(const std::string& address, dynamic::AccessRights accessMode, bool readTimestamps, uint32_t bufferCount, JQStatus& status)
 {
     if (status.failed())
         return;
     uint32_t isError = 0;
-    const int32_t code = open(address, accessMode, readTimestamps, -1, int32_t(bufferSize), &isError);
+    const int32_t code = open(address, accessMode, readTimestamps, -1, int32_t(bufferCount), &isError);
     status.merge(code, isError);
 }
 
@@ -227,7 +229,7 @@ void Connection::write(const TDR& type, OrNull<const void*> data, JQStatus& stat
 
 // -- Everything else
 
-int32_t Connection::reopen(uint32_t accessMode)
+int32_t Connection::reopen(dynamic::AccessRights accessMode)
 {
     return AskModule([&](const PubSubEntries& module, uint32_t connection) { return module.changeReadWriteMode(connection, accessMode); });
 }

@@ -20,7 +20,7 @@ public:
     uint32_t getAllowedAccess(JQStatus&) const override { return kAllAccessMask; }
     TDR getActualTDR(JQStatus& status) const override;  // nobody knows it
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
-        JQStatus& status) override;
+              JQStatus& status) override;
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;

@@ -11,7 +11,8 @@ using namespace fq::variable;
 
 // -- Nodes
 
-NodeData* fq::variable::NewNodeData(uint32_t direction, uint32_t option1, uint32_t option2, LStrHandle options, VariableRunTimeRecord* record)
+NodeData* fq::variable::NewNodeData(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle> options,
+                                    VariableRunTimeRecord* record)
 {
     auto* const node = static_cast<NodeData*>(DSNewPClr(sizeof(NodeData)));
     if (!node)
@@ -29,8 +30,8 @@ void fq::variable::DisposeNodeData(OrNull<NodeData*> node)
     DSDisposePtr(node);
 }
 
-MgErr SharedVariableInit(uint32_t direction, uint32_t option1, uint32_t option2, OrNull<LStrHandle*> options,
-    OrNull<VariableRunTimeRecord*> record, NodeData** node)
+MgErr SharedVariableInit(NodeDirection direction, NodeOption option1, NodeOption option2, OrNull<LStrHandle*> options,
+                         OrNull<VariableRunTimeRecord*> record, NodeData** node)
 {
     *node = record ? NewNodeData(direction, option1, option2, options ? *options : nullptr, record) : nullptr;
     return record && !*node ? kMemErr : kNoErr;
@@ -63,13 +64,13 @@ template <class Interface, VariableRunTimeKind kind> static Interface* Interface
 static constexpr auto DataPointerOf = InterfaceOfKind<IVariableRunTimeDataPointer, kRunTimeDataPointer>;
 static constexpr auto ProcsOf = InterfaceOfKind<IVariableRunTimeProcs, kRunTimeProcs>;
 
-MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node)
+MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node)
 {
     IVariableRunTimeBase* const interface = InterfaceOf(node, "SharedVariableNode didn't get properly patched to DS");
     return interface ? interface->Reserve(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node) : kFailureErr;
 }
 
-MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node)
+MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node)
 {
     IVariableRunTimeBase* const interface = InterfaceOf(node);
     return interface ? interface->Unreserve(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node) : kFailureErr;
@@ -84,13 +85,13 @@ MgErr SharedVariableDataPointerInit(OrNull<NodeData*> node, void** data)
     return kNoErr;
 }
 
-MgErr SharedVariableDataPointerAcquire(NodeData* node)
+MgErr SharedVariableDataPointerAcquire(OrNull<NodeData*> node)
 {
     IVariableRunTimeDataPointer* const interface = DataPointerOf(node);
     return interface ? interface->AcquireLock(node) : kFailureErr;
 }
 
-MgErr SharedVariableDataPointerRelease(NodeData* node)
+MgErr SharedVariableDataPointerRelease(OrNull<NodeData*> node)
 {
     IVariableRunTimeDataPointer* const interface = DataPointerOf(node);
     return interface ? interface->ReleaseLock(node) : kFailureErr;
@@ -98,23 +99,23 @@ MgErr SharedVariableDataPointerRelease(NodeData* node)
 
 // -- Data through calls
 
-int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time,
-    Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, OrNull<void*> data, OrNull<ATime128*> time,
+                                Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     *errorStatus = 1;  // also if the interface throws
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     return interface ? interface->Read(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, time, errorStatus, waitFlag) : kFailureErr;
 }
 
-int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, OrNull<const void*> data, Bool32* errorStatus,
-    uint8_t* waitFlag)
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, OrNull<const void*> data, Bool32* errorStatus,
+                                 uint8_t* waitFlag)
 {
     *errorStatus = 1;
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     return interface ? interface->Write(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, errorStatus, waitFlag) : kFailureErr;
 }
 
-MgErr SharedVariableProcsReserve(NodeData* node, uint32_t* handler, OrNull<QElement*> clump)
+MgErr SharedVariableProcsReserve(OrNull<NodeData*> node, uint32_t* handler, OrNull<QElement*> clump)
 {
     IVariableRunTimeProcs* const interface = ProcsOf(node);
     if (!interface)

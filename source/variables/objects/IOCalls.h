@@ -3,6 +3,7 @@
 #pragma once
 #include "core/MgErr.h"
 #include "core/Types.h"
+#include "variables/objects/IObject.h"
 
 class JqVariant;
 
@@ -15,10 +16,10 @@ MgErr fq_variable_dynamic_IOVariable_Unforce(uint32_t refnum);
 MgErr fq_variable_dynamic_IOEngine_GetFaultListTimeCritical(uint32_t refnum, uint8_t** list, uint32_t* count);
 MgErr fq_variable_dynamic_IOEngine_SyncToIOScan(uint32_t refnum, uint64_t* value);  // waits for the end of a scan
 MgErr fq_variable_dynamic_IOEngine_ClearFaultConfig(uint32_t refnum, int32_t code);
-MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, void* config);
+MgErr fq_variable_dynamic_IOEngine_AddFaultConfig(uint32_t refnum, IOFaultConfig config);
 MgErr fq_variable_dynamic_IOEngine_ClearAllFaults(uint32_t refnum);
 MgErr fq_variable_dynamic_IOEngine_ClearFault(uint32_t refnum, int32_t code);
-MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, OrNull<const uint8_t*> value);  // null: 0
+MgErr fq_variable_dynamic_IOEngine_SetFault(uint32_t refnum, int32_t code, OrNull<const uint8_t*> flag);  // null: 0
 MgErr fq_variable_dynamic_IOEngine_ClearForcing(uint32_t refnum);
 MgErr fq_variable_dynamic_IOEngine_RefreshAutoPublished(uint32_t refnum);
 

@@ -8,6 +8,9 @@
 #include <string>
 #include <vector>
 
+using IOScanMode = int32_t;     // 1: it scans, 2: it is being configured; others are refused
+using IOFaultConfig = void*;    // an element of the array that GetFaultConfig gives
+
 class ATime128;
 class JqVariant;
 struct ErrorIOClust;
@@ -65,7 +68,7 @@ public:
     // *occurrence: what to wait for, at most *timeout ms, before finishSyncOpen; 0: the object is open. Some objects leave
     // both as they were. Either may be null.
     virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
-        JQStatus& status) = 0;
+                      JQStatus& status) = 0;
     virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) = 0;
     virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
@@ -152,7 +155,7 @@ public:
         *made = asNewWSQContainer(status);
         return *made ? (*made)->asContainer(status) : nullptr;
     }
-    virtual void setClientSideBufferSize(uint32_t elements, JQStatus& status) = 0;
+    virtual void setClientSideBufferSize(uint32_t count, JQStatus& status) = 0;
     virtual uint32_t getClientSideBufferSize(JQStatus& status) const = 0;
     virtual uint32_t getNumElementsInReadBuffer(JQStatus& status) const = 0;
     virtual bool isConnected(JQStatus& status) const = 0;
@@ -177,7 +180,7 @@ public:
     virtual uint32_t GetScanPeriod(JQStatus& status) = 0;
     virtual void SetScanPeriod(uint32_t period, JQStatus& status) = 0;
     virtual int32_t GetEngineMode(JQStatus& status) = 0;
-    virtual void SetEngineMode(int32_t mode, JQStatus& status) = 0;
+    virtual void SetEngineMode(IOScanMode mode, JQStatus& status) = 0;
     virtual bool GetForcingEnabled(JQStatus& status) = 0;
     virtual void SetForcingEnabled(bool enabled, JQStatus& status) = 0;
     // Without resizing it fills what the caller's array has room for, and allocates nothing. The count may be null.
@@ -185,10 +188,10 @@ public:
     virtual void GetFaultConfig(uint8_t*** list, JQStatus& status) = 0;
     virtual void RefreshAutoPublished(JQStatus& status) = 0;
     virtual void ClearForcing(JQStatus& status) = 0;
-    virtual void SetFault(int32_t code, uint8_t value, JQStatus& status) = 0;
+    virtual void SetFault(int32_t code, uint8_t flag, JQStatus& status) = 0;
     virtual void ClearFault(int32_t code, JQStatus& status) = 0;
     virtual void ClearAllFaults(JQStatus& status) = 0;
-    virtual void AddFaultConfig(void* config, JQStatus& status) = 0;
+    virtual void AddFaultConfig(IOFaultConfig config, JQStatus& status) = 0;
     virtual void ClearFaultConfig(int32_t code, JQStatus& status) = 0;
     virtual void SyncToIOScan(uint64_t* value, JQStatus& status) = 0;  // waits for the next scan
 

@@ -102,7 +102,7 @@ TDR ObjectBase::getActualTDR(JQStatus& status) const
     return GetVoidTD();
 }
 
-bool resolveAccess(uint32_t request, uint32_t allowed, uint32_t* granted, JQStatus& status)
+bool resolveAccess(AccessRights request, AccessRights allowed, uint32_t* granted, JQStatus& status)
 {
     const uint32_t optional = (request & IObject::kOptionalAccessMask) >> IObject::kOptionalShift;
     *granted = request & ~uint32_t(IObject::kOptionalAccessMask) & (allowed | ~optional);

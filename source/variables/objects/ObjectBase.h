@@ -16,7 +16,7 @@ public:
     void lockForOpen(JQStatus& status) override;
     void unlockForOpen(JQStatus& status) override;
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
-        JQStatus& status) override;
+              JQStatus& status) override;
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
@@ -99,6 +99,6 @@ private:
 
 // Rights that are asked for, against those an object grants: an optional one that it doesn't is left out. False, with
 // kRightNotGrantedErr: a required one is lacking.
-bool resolveAccess(uint32_t request, uint32_t allowed, uint32_t* granted, JQStatus& status);
+bool resolveAccess(AccessRights request, AccessRights allowed, uint32_t* granted, JQStatus& status);
 
 }  // namespace fq::variable::dynamic

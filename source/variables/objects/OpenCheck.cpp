@@ -198,7 +198,7 @@ bool OpenCheck::ImplicitOpenOrReopen()
 }  // namespace
 
 bool EnsureOpenForAccess(IObject& object, OrNull<ObjectUse*> use, const AccessRequest& request, OrNull<uint32_t*> occurrence,
-    OrNull<int32_t*> timeout, JQStatus& status)
+                         OrNull<int32_t*> timeout, JQStatus& status)
 {
     uint32_t noOccurrence;
     int32_t noTimeout;
@@ -216,7 +216,7 @@ bool EnsureOpenForAccess(IObject& object, OrNull<ObjectUse*> use, const AccessRe
 }
 
 bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, OrNull<uint32_t*> wait,
-    JQStatus& status)
+                          JQStatus& status)
 {
     *mustWait = 0;
     if (!EnsureOpenForAccess(*object, &object, request, wait, nullptr, status))

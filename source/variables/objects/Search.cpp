@@ -165,8 +165,8 @@ static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** re
     }
 }
 
-MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, OrNull<const DSTM*> typeMap, uint32_t typeIndex, LStrHandle pattern,
-                                          uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums)
+MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, OrNull<const DSTM*> typeMap, uint32_t typeIndexOrAny,
+                                          LStrHandle pattern, uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums)
 {
     return StatusOf([&](JQStatus& status) {
         const auto root = FindObject(*refnum, kBadObjRefErr, status);
@@ -176,7 +176,7 @@ MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, O
             return status.raise(kArgErr);
         const char* const className = TDRUDRefnum(TypeAt(typeMap, int32_t(refnumTypeIndex))).GetUserDefinedDAZu().GetIOClassName();
         const DescendantSearch::Filter filter{className && *className ? className : variableObjectClassName, pattern, rights,
-                                              typeIndex ? TypeAt(typeMap, int32_t(typeIndex)) : TDR()};
+                                              typeIndexOrAny ? TypeAt(typeMap, int32_t(typeIndexOrAny)) : TDR()};
         GiveRefnums(DescendantSearch(filter, status).FindDescendantsOfClass(*root), refnums, status);
     });
 }

@@ -53,9 +53,9 @@ bool ReadTimestampMode(OrNull<const JqVariant*> record)
     return !GetFromRecord(record, kReadTimestamp, &reads, GetBoolTD(), "Error getting timestamp mode from variable refnum") || reads;
 }
 
-TDR CallbackDataType(OrNull<const DSTM*> typeMap, int32_t typeIndex, const TDR& refnumType)
+TDR CallbackDataType(OrNull<const DSTM*> typeMap, int32_t typeIndexOrNone, const TDR& refnumType)
 {
-    return typeIndex >= 0 ? TypeAt(typeMap, typeIndex) : ConfiguredDataType(StaticConfigOf(refnumType));
+    return typeIndexOrNone >= 0 ? TypeAt(typeMap, typeIndexOrNone) : ConfiguredDataType(StaticConfigOf(refnumType));
 }
 
 enum Verdict : int32_t { kSame = 0, kCannotReplace = 1, kOffersMore = 2 };
@@ -107,7 +107,7 @@ MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQCon
 }
 
 MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*>,
-    int32_t* result)
+                                             int32_t* result)
 {
     return CodeOf([&] {
         if (const Verdict verdict = Compare(first, second))

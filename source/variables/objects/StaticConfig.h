@@ -23,7 +23,7 @@ ConfiguredAccessWord ConfiguredAccess(OrNull<const JqVariant*> record);
 bool ReadTimestampMode(OrNull<const JqVariant*> record);
 
 // That compiled code works with: of the type map, or for a negative index that of the refnum's type.
-TDR CallbackDataType(OrNull<const DSTM*> typeMap, int32_t typeIndex, const TDR& refnumType);
+TDR CallbackDataType(OrNull<const DSTM*> typeMap, int32_t typeIndexOrNone, const TDR& refnumType);
 
 }  // namespace fq::variable::dynamic
 
@@ -34,7 +34,7 @@ MgErr fq_variable_dynamic_TagHasEmbeddedDataType(OrNull<const JqVariant*> record
 MgErr fq_variable_dynamic_TagGetEmbeddedDataType(OrNull<const JqVariant*> record, const JQContext* unused, OrNull<JqVariant**> type);
 MgErr fq_variable_dynamic_TagSetEmbeddedDataType(JqVariant** record, const JQContext* unused, OrNull<const JqVariant*> type);
 // *result is kept when both say the same. 1: the second can't stand in for the first; 2: it can, and offers more.
-MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second,
-    OrNull<const JQContext*> unused, int32_t* result);
+MgErr fq_variable_dynamic_TagCompareUserData(OrNull<const JqVariant*> first, OrNull<const JqVariant*> second, OrNull<const JQContext*> unused,
+                                             int32_t* result);
 
 }  // extern "C"

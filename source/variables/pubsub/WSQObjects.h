@@ -31,7 +31,7 @@ public:
     IWSQVariable* asWSQVariable(JQStatus&) override { return this; }
 
     void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
-        JQStatus& status) override;
+              JQStatus& status) override;
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
@@ -48,7 +48,7 @@ public:
     bool canHaveChildren(JQStatus& status) const override;
     SmartPtr<IObject> asNewWSQContainer(JQStatus& status) const override;
 
-    void setClientSideBufferSize(uint32_t elements, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
+    void setClientSideBufferSize(uint32_t count, JQStatus& status) override;  // from the next open on. 0: none; 1 is refused, and kept
     uint32_t getClientSideBufferSize(JQStatus& status) const override;
     uint32_t getNumElementsInReadBuffer(JQStatus& status) const override;
     bool isConnected(JQStatus& status) const override;  // also while an open is pending

@@ -30,7 +30,7 @@ void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps
 }
 
 void WSQVariable::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
-    JQStatus& status)
+                       JQStatus& status)
 {
     if (status.failed())
         return;
@@ -147,13 +147,13 @@ void WSQVariable::CheckIsOpen(JQStatus& status) const
         status.raise(kClosedErr);
 }
 
-void WSQVariable::setClientSideBufferSize(uint32_t elements, JQStatus& status)
+void WSQVariable::setClientSideBufferSize(uint32_t count, JQStatus& status)
 {
     if (status.failed())
         return;
-    if (elements == 1)
+    if (count == 1)
         status.raise(kBufferOfOneErr);
-    m_bufferSize = elements;
+    m_bufferSize = count;
 }
 
 uint32_t WSQVariable::getClientSideBufferSize(JQStatus& status) const

@@ -27,13 +27,15 @@ static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DT
 
 fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")); }
 
-MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR&, JQContext* context, const std::string& name, const void* config, void** volatileData)
+MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+                                                       void** volatileData)
 {
     *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address)};
     return kNoErr;
 }
 
-MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR&, JQContext*, const std::string&, const void*, void* volatileData)
+MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+                                                          OrNull<VolatileData> volatileData)
 {
     delete static_cast<RTSharedVolatileData*>(volatileData);
     return kNoErr;
@@ -145,8 +147,8 @@ int32_t Reserve(const TDR& type, const NodeData& node, void* datum, RTSharedNode
 
 }  // namespace
 
-void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, NodeData* node, void* datum, uint32_t* fifo, uint32_t* subscriptionWord,
-                                   int32_t* status, Bool32 timestamps, uint32_t extra)
+void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* datum, uint32_t* fifo,
+                                   uint32_t* subscriptionWord, int32_t* status, Bool32 timestamps, uint32_t extra)
 {
     *fifo = *subscriptionWord = 0;
     *status = kFailureErr;
@@ -165,7 +167,7 @@ void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, Node
         *status = failed;
 }
 
-int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifo)
+int32_t SharedVariableRTSharedUnreserve(OrNull<NodeData*> node, uint32_t fifo)
 {
     if (!IsBound(node))
         return kFailureErr;
@@ -176,7 +178,7 @@ int32_t SharedVariableRTSharedUnreserve(NodeData* node, uint32_t fifo)
     return fifo ? RTFIFODelete(&fifo, 1, 0) : kNoErr;
 }
 
-int32_t SharedVariableRTSharedGenErrorString(NodeData* node, OrNull<LStrHandle*> source)
+int32_t SharedVariableRTSharedGenErrorString(OrNull<NodeData*> node, OrNull<LStrHandle*> source)
 {
     if (!IsBound(node))
         return 0;
@@ -191,7 +193,7 @@ int32_t SharedVariableRTSharedGenErrorString(NodeData* node, OrNull<LStrHandle*>
 static UHandle BlockOf(OrNull<const void*> datum) { return datum ? *static_cast<const UHandle*>(datum) : nullptr; }
 
 void* SharedVariableRTSharedGetDataPtr(OrNull<JqVariant*> value, OrNull<uint32_t*> byteCount, OrNull<uint32_t*> elementSize,
-    OrNull<void**> blockStart)
+                                       OrNull<void**> blockStart)
 {
     if (!value || !byteCount || !elementSize || !blockStart)
         return nullptr;

@@ -37,12 +37,12 @@ MgErr QualifiedName::ToString(std::string& text) const
     });
 }
 
-MgErr QualifiedName::InsertPart(const std::string& part, int32_t index)
+MgErr QualifiedName::InsertPart(const std::string& part, int32_t position)
 {
     return CodeOf([&] {
         std::string added(part);  // which may be one of ours
-        if (m_hasParts && index > 0) {
-            m_others.insert(m_others.begin() + std::min(index, GetNumParts()) - 1, std::move(added));
+        if (m_hasParts && position > 0) {
+            m_others.insert(m_others.begin() + std::min(position, GetNumParts()) - 1, std::move(added));
             return;
         }
         if (m_hasParts) {

@@ -8,6 +8,9 @@
 #include "types/core/descriptors/TDRefPtr.h"
 #include <string>
 
+// A typedef's own flags, as its file has them; 0: none. Here they are only kept and compared.
+using TypedefFlags = int32_t;
+
 class FlatDataCacheHelper;
 class TDDataReader;
 class TDDataWriter;
@@ -53,7 +56,7 @@ private:
 // The type definition that a descriptor is an instance of.
 class TDTypedefImp : public TDAttributeImp {
 public:
-    explicit TDTypedefImp(int32_t flags) : m_flags(flags) {}
+    explicit TDTypedefImp(TypedefFlags flags) : m_flags(flags) {}
 
     uint32_t ComputeHashValue() const override;
     bool IsSameAs(const TDAttributeImp& other) const override;
@@ -67,7 +70,7 @@ public:
     int32_t GetFlags() const { return m_flags; }  // for whoever sets them
     ConstPath GetPath() const { return m_hasPath ? &m_path : nullptr; }
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
-    void SetFlags(int32_t flags);
+    void SetFlags(TypedefFlags flags);
     void SetPath(OrNull<ConstPath> path);  // copied; null: none
 
     // 0 or 0x100, under the flags of TDCompare.h. The path makes no difference.
@@ -109,11 +112,11 @@ private:
 class TDWTypedef {
 public:
     TDWTypedef() = default;
-    TDWTypedef(const QualifiedName& name, int32_t flags);
+    TDWTypedef(const QualifiedName& name, TypedefFlags flags);
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
     // kFailureErr without an attribute.
-    [[nodiscard]] MgErr SetFlags(int32_t flags);
+    [[nodiscard]] MgErr SetFlags(TypedefFlags flags);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
     [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path);
     ConstPath GetPath() const { return m_typedef ? m_typedef->GetPath() : nullptr; }
@@ -127,7 +130,7 @@ public:
     TDRTypedef() = default;
     explicit TDRTypedef(const TDTypedefImpPtr& typedefAttr) : m_typedef(typedefAttr) {}
     explicit TDRTypedef(const TDWTypedef& source);  // checked in, like the next one
-    TDRTypedef(const QualifiedName& name, int32_t flags) : TDRTypedef(TDWTypedef(name, flags)) {}
+    TDRTypedef(const QualifiedName& name, TypedefFlags flags) : TDRTypedef(TDWTypedef(name, flags)) {}
     const TDTypedefImpPtr& GetImpPtr() const { return m_typedef; }
 
     const QualifiedName& GetQualifiedName() const { return m_typedef ? m_typedef->GetQualifiedName() : QualifiedName::kEmpty; }

@@ -80,7 +80,7 @@ void TDImp::MemberCheckIn(TDImpPtr& instance) const
 
 // Flags and attributes
 
-void TDImp::SetFlags(uint32_t flags)
+void TDImp::SetFlags(TDFlags flags)
 {
     ClearHash();
     m_flags = flags;
@@ -160,13 +160,13 @@ MgErr TDImp::ConstructTD(TDDataReader*)
 
 // Data: a run of raw bytes.
 
-int32_t TDImp::VerifyData(OrNull<const void*>, const JQContext*) const { return 0; }
+int32_t TDImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const { return 0; }
 int32_t TDImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return DataSizeCore(target); }
-int32_t TDImp::DefinedType(int32_t) const { return 1; }
-MgErr TDImp::DeflateData(OrNull<void*>, void*, int32_t) const { return kNoErr; }
-MgErr TDImp::ShrinkData(OrNull<void*>, void*, int32_t) const { return kNoErr; }
+int32_t TDImp::DefinedType(Bool32) const { return 1; }
+MgErr TDImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return kNoErr; }
+MgErr TDImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const { return kNoErr; }
 int32_t TDImp::DataShape(ShapeType) const { return 0; }
-int32_t TDImp::FlatDataSize(OrNull<JQDataWriter*>, OrNull<const void*>) const { return DataSizeCore(nullptr); }
+int32_t TDImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const { return DataSizeCore(nullptr); }
 
 int32_t TDImp::AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const
 {
@@ -242,7 +242,7 @@ void TDImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
         writer->WriteZeros(DataSizeCore(nullptr));
 }
 
-MgErr TDImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     const TDTypeCode code = GetTypeCode();
     if (!IsBasicNumericCode(code)) {
@@ -263,7 +263,7 @@ MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, OrNull<const void*> sou
 
 int32_t TDImp::CopyDataConvertDestOverride(const TDImp*, OrNull<const void*>, void*, int32_t, MgErr&) const { return 0; }
 MgErr TDImp::CopyDataConvertCore(const TDImp*, OrNull<const void*>, OrNull<void*>, int32_t) const { return kNoErr; }
-int32_t TDImp::CompareClassData(int32_t mode, OrNull<const void*>, OrNull<const TDImp*>, TDImp**) const { return mode; }
+int32_t TDImp::CompareClassData(int32_t differences, OrNull<const void*>, OrNull<const TDImp*>, TDImp**) const { return differences; }
 int32_t TDImp::MutateBooleanTD(TDImpPtr*, int32_t) { return 0; }
 
 // Comparison and traversal: a descriptor without elements.
@@ -278,8 +278,8 @@ bool TDImp::ConversionIsLossless(const TDImp* other) const { return GetTypeCode(
 
 void TDImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDR, TDW>(this, visitor); }
 
-TDTraverseValue TDImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc, TDImpPtr* replacement)
+TDTraverseValue TDImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc, TDImpPtr* replacement)
 {
-    const TDTraverseValue result = visit(this, data, replacement);
+    const TDTraverseValue result = visit(this, argument, replacement);
     return result == kTDTraverseSkip ? kTDTraverseOn : result;
 }

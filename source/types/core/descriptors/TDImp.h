@@ -15,6 +15,9 @@
 #include "types/core/descriptors/TDTypeCode.h"
 #include <string>
 
+// The flag word of a descriptor: kTDCheckedIn and those behind it, added up, with the bits that its kind uses.
+using TDFlags = uint32_t;
+
 class FlatDataCacheHelper;
 class ITDVisitor;
 class ITargetPlatformAlignment;
@@ -104,7 +107,7 @@ public:
     virtual int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const = 0;
     virtual int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const;
     virtual int32_t AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const;  // rounded up
-    virtual int32_t DefinedType(int32_t fallback) const;
+    virtual int32_t DefinedType(Bool32 fallback) const;
     // A default value where there was none: an InflateKeep and an InflateClear.
     [[nodiscard]] virtual MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const;
     // Releases what the data from start to end hold.
@@ -126,14 +129,14 @@ public:
     virtual void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const;
     virtual void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const;
     [[nodiscard]] virtual MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags,
-        OrNull<const JQContext*> context) const;
+                                         OrNull<const JQContext*> context) const;
     // The two halves of CopyDataConvert. The destination's kind may take the copy over: then not 0, with err.
     virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
-        MgErr& err) const;
+                                                MgErr& err) const;
     [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-        ConvertFlags flags) const;
+                                                    ConvertFlags flags) const;
     [[nodiscard]] virtual MgErr ResetToDefaultData(OrNull<void*> datum) const;
-    virtual int32_t CompareClassData(int32_t mode, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const;
+    virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const;
 
     // Puts into *td, which holds a writable descriptor like this, one with the other kind of booleans.
     virtual int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16);
@@ -155,7 +158,7 @@ public:
 #undef TD_MODE
 #undef TD_FLAG
 
-    virtual TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement);
+    virtual TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement);
     virtual const JQContext* GetContext() const { return nullptr; }
     virtual void SetContext(OrNull<const JQContext*> context) { ClearHash(); }
     virtual void SetGenericness(Bool32 generic) { SetFlag(kTDGeneric, generic); }
@@ -168,9 +171,9 @@ public:
     TDImpPtr CloneOrCheckOut() const;  // a writable copy that shares nothing writable with this; null when none could be made
 
     uint32_t Flags() const { return m_flags; }
-    bool HasFlag(uint32_t flag) const { return m_flags & flag; }
-    void SetFlag(uint32_t flag, bool on) { SetFlags(on ? m_flags | flag : m_flags & ~flag); }
-    void SetFlags(uint32_t flags);  // the whole word
+    bool HasFlag(TDFlags flag) const { return m_flags & flag; }
+    void SetFlag(TDFlags flag, bool on) { SetFlags(on ? m_flags | flag : m_flags & ~flag); }
+    void SetFlags(TDFlags flags);  // the whole word
 
     const TDNameImpPtr& GetNameAttr() const { return m_name; }
     const TDTypedefImpPtr& GetTypedefAttr() const { return m_typedef; }

@@ -57,7 +57,7 @@ MgErr TDR::InflateDefData(void* datum, Bool32 keep, bool clear) const
     return m_td ? m_td->InflateDefData(datum, keep, clear) : kArgErr;
 }
 
-MgErr TDR::DeflateDatum(void* datum, int32_t dispose) const
+MgErr TDR::DeflateDatum(void* datum, Bool32 dispose) const
 {
     return m_td ? m_td->DeflateData(datum, static_cast<uint8_t*>(datum) + DataSize(), dispose) : kNoErr;
 }
@@ -106,14 +106,14 @@ MgErr TDR::ResetToDefaultData(OrNull<void*> datum) const
     return m_td ? m_td->ResetToDefaultData(datum) : kFailureErr;
 }
 
-int32_t TDR::CompareClassData(int32_t mode, OrNull<const void*> datum, const TDR& other, TDR* result) const
+int32_t TDR::CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& other, TDR* result) const
 {
     if (!datum)
         return kArgErr;
     if (!m_td)
         return kFailureErr;
     TDImp* found = nullptr;
-    const int32_t answer = m_td->CompareClassData(mode, datum, other.m_td.Get(), &found);
+    const int32_t answer = m_td->CompareClassData(differences, datum, other.m_td.Get(), &found);
     *result = found ? TDR(found) : TDR(m_td);
     return answer;
 }

@@ -27,7 +27,7 @@ public:
     explicit TDR(const TDImp* td) : m_td(const_cast<TDImp*>(td)) {}
     // Does not check the descriptor in. Null when keep is false.
     explicit TDR(const TDImpPtr& td, bool keep = true) : m_td(keep ? td : gNullImpPtr) {}
-    TDR(const TDImpPtr& td, bool keep, int) : TDR(td, keep) {}  // for TDROfKind
+    TDR(const TDImpPtr& td, bool keep, int unused) : TDR(td, keep) {}  // for TDROfKind
     static TDR Make(const TDImpPtr& td, bool keep) { return TDR(td, keep); }
     explicit TDR(const TDW& td);  // checked in, as by TDW::CheckIn
 
@@ -68,7 +68,7 @@ public:
     {
         return m_td ? m_td->AlignDatumCore(offset, target) : offset;
     }
-    int32_t DefinedType(int32_t fallback) const { return m_td ? m_td->DefinedType(fallback) : 0; }
+    int32_t DefinedType(Bool32 fallback) const { return m_td ? m_td->DefinedType(fallback) : 0; }
     int32_t DataShapeOne() const { return m_td ? m_td->DataShape(kShapeHoldsHandles) : 0; }
     int32_t DataShapeZero() const { return m_td ? m_td->DataShape(kShapeIsHandle) : 0; }
 
@@ -76,7 +76,7 @@ public:
     int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
-    MgErr DeflateDatum(void* datum, int32_t dispose) const;
+    MgErr DeflateDatum(void* datum, Bool32 dispose) const;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
     int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
@@ -88,7 +88,7 @@ public:
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const;
     [[nodiscard]] MgErr ResetToDefaultData(OrNull<void*> datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
-    int32_t CompareClassData(int32_t mode, OrNull<const void*> datum, const TDR& other, TDR* result) const;
+    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& other, TDR* result) const;
 
     // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
     uint32_t CmpTD(const TDR& other, CmpFlags flags) const;
@@ -96,7 +96,7 @@ public:
     int32_t CompareForSorting(const TDR& other) const;  // negative: this one first; null comes first
 
     // This descriptor and all inside it.
-    TDTraverseValue Traverse(TDRTraverseProc visit, void* data, TDRShouldRecurseProc shouldRecurse) const;
+    TDTraverseValue Traverse(TDRTraverseProc visit, OrNull<void*> argument, TDRShouldRecurseProc shouldRecurse) const;
     bool ContainsTypedef() const;
     bool HoldsContext() const;
     const JQContext* GetContext() const { return m_td ? m_td->GetContext() : nullptr; }  // this one's own
@@ -118,7 +118,7 @@ public:
     TDW() = default;
     // Null when keep is false or the descriptor is checked in.
     explicit TDW(const TDImpPtr& td, bool keep = true) : TDR(td, keep && td && !td->IsCheckedIn()) {}
-    TDW(const TDImpPtr& td, bool keep, int) : TDW(td, keep) {}  // for TDWOfKind
+    TDW(const TDImpPtr& td, bool keep, int unused) : TDW(td, keep) {}  // for TDWOfKind
     static TDW Make(const TDImpPtr& td, bool keep) { return TDW(td, keep); }
 
     TDR CheckIn() const;                   // to share: the stored equal; GNullTD() for null
@@ -159,7 +159,7 @@ public:
     int32_t Unephemeralize() { return m_td ? m_td->UnephemeralizeTD(0) : 0; }
 
     // May replace descriptors inside this one, and the one that this reference holds.
-    TDTraverseValue Traverse(TDWTraverseProc visit, void* data, TDWShouldRecurseProc shouldRecurse);
+    TDTraverseValue Traverse(TDWTraverseProc visit, OrNull<void*> argument, TDWShouldRecurseProc shouldRecurse);
 };
 
 inline TDR::TDR(const TDW& td) : TDR(td.CheckIn()) {}
@@ -188,7 +188,7 @@ public:
 
 protected:
     // For kinds derived from this one, which have made the test.
-    TDROfKind(const TDImpPtr& td, bool keep, int) : Parent(td, keep, 0) {}
+    TDROfKind(const TDImpPtr& td, bool keep, int unused) : Parent(td, keep, 0) {}
 };
 
 template <class Parent, auto kIsKind> class TDWOfKind : public Parent {
@@ -199,7 +199,7 @@ public:
     explicit TDWOfKind(const TDW& td, bool keep = true) : TDWOfKind(td.GetTDImpPtr(), keep) {}  // the same object
 
 protected:
-    TDWOfKind(const TDImpPtr& td, bool keep, int) : Parent(td, keep, 0) {}
+    TDWOfKind(const TDImpPtr& td, bool keep, int unused) : Parent(td, keep, 0) {}
 };
 
 // Writes the index of a descriptor that is in the writer's table of types; false, and nothing, for others.

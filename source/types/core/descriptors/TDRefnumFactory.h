@@ -32,13 +32,13 @@ protected:
 //   using TDQueueRefnumFactory = TDRefnumFactoryOf<TDQueueRefnumImp>;
 template <class Imp> class TDRefnumFactoryOf final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, OrNull<const JQContext*>) override { return daZu ? new Imp(daZu) : new Imp; }
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, OrNull<const JQContext*> context) override { return daZu ? new Imp(daZu) : new Imp; }
 };
 
 // Imp can be made from a kind, or, when it has only one, without arguments.
 template <class Imp> class TDOMIdFactoryOf final : public TDOMIdFactory {
 public:
-    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*>) override
+    TDOMIdImpPtr CreateNewInstance(RefnumKind kind, OrNull<const JQContext*> context) override
     {
         if constexpr (std::constructible_from<Imp, RefnumKind>)
             return new Imp(kind);

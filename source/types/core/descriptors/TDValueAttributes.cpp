@@ -135,28 +135,28 @@ TDWEnum& TDWEnum::operator<<(const char* item)
 
 static constexpr int32_t kLastBaseUnit = 9;
 
-MgErr TDUnitsImp::SetUnit(int32_t index, int32_t exponent)
+MgErr TDUnitsImp::SetUnit(int32_t baseUnit, int32_t exponent)
 {
-    if (index > kLastBaseUnit)
+    if (baseUnit > kLastBaseUnit)
         return kArgErr;
     ClearHash();
     return CodeOf([&] {
-        index %= kLastBaseUnit + 1;
+        baseUnit %= kLastBaseUnit + 1;
         if (int16_t(exponent))
-            m_exponents[index] = int16_t(exponent);
+            m_exponents[baseUnit] = int16_t(exponent);
         else
-            m_exponents.erase(index);
+            m_exponents.erase(baseUnit);
     });
 }
 
-MgErr TDUnitsImp::AddToUnit(int32_t index, int32_t delta)
+MgErr TDUnitsImp::AddToUnit(int32_t baseUnit, int32_t delta)
 {
-    return SetUnit(index, int32_t(uint32_t(GetExponent(index % (kLastBaseUnit + 1))) + uint32_t(delta)));
+    return SetUnit(baseUnit, int32_t(uint32_t(GetExponent(baseUnit % (kLastBaseUnit + 1))) + uint32_t(delta)));
 }
 
-int32_t TDUnitsImp::GetExponent(int32_t index) const
+int32_t TDUnitsImp::GetExponent(int32_t baseUnit) const
 {
-    auto found = m_exponents.find(index);
+    auto found = m_exponents.find(baseUnit);
     return found == m_exponents.end() ? 0 : found->second;
 }
 

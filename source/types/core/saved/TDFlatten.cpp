@@ -180,9 +180,8 @@ MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> hand
     return handle ? UnFlattenTypeList(options, *handle, DSGetHandleSize(handle), list, extras, single, endianizer) : kArgErr;
 }
 
-MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, OrNull<TMTypeList*> list,
-    OrNull<int32_t**> extras, bool single,
-                        OrNull<const Endianizer*> endianizer)
+MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, OrNull<TMTypeList*> list, OrNull<int32_t**> extras,
+                        bool single, OrNull<const Endianizer*> endianizer)
 {
     if (!list)
         return kArgErr;
@@ -217,24 +216,24 @@ static MgErr AddToResourceFile(MgErr err, UHandle handle, int32_t resID, int32_t
     return err;
 }
 
-MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType,
+MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
                                 OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single)
 {
     UHandle handle = nullptr;
     const MgErr err = FlattenListOfTypes(options, list, extras, &handle, single, nullptr);
-    return AddToResourceFile(err, handle, resID, resFile, resType);
+    return AddToResourceFile(err, handle, resId, resFile, resType);
 }
 
-MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resID, int32_t resFile, QuadChar resType, const TDR& td)
+MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& td)
 {
     UHandle handle = nullptr;
     const MgErr err = FlattenSingleTD(options, td, &handle, nullptr);
-    return AddToResourceFile(err, handle, resID, resFile, resType);
+    return AddToResourceFile(err, handle, resId, resFile, resType);
 }
 
-MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resID, int32_t resFile, QuadChar resType, TDR* td)
+MgErr UnFlattenOneTypeFromResource(const JQDataOptions& options, int32_t resId, int32_t resFile, QuadChar resType, TDR* td)
 {
     UHandle handle = nullptr;
-    const MgErr err = RGet(resFile, resType, resID, &handle);
+    const MgErr err = RGet(resFile, resType, resId, &handle);
     return err ? err : UnFlattenOneType(options, handle, td, nullptr);
 }

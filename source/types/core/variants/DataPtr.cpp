@@ -178,17 +178,17 @@ DataNodeIter::DataNodeIter(const JQDataPtr& container) : JQDataPtr(container)
     }
 }
 
-DataNodeIter DataNodeIter::Advance(int32_t n) const
+DataNodeIter DataNodeIter::Advance(int32_t count) const
 {
     DataNodeIter next = *this;
     if (m_cluster.GetTD()) {
         const TDRCluster cluster(m_cluster.GetTD());
-        next.m_index += n;
+        next.m_index += count;
         next.m_type = cluster.GetEltTD(next.m_index);
         next.m_data = cluster.GetEltDataPtr(next.m_index, m_cluster.GetData());
     } else if (m_inArray) {
-        next.m_data = (DataEltPtr(m_type, m_data) += n).GetData();
-    } else if (n) {
+        next.m_data = (DataEltPtr(m_type, m_data) += count).GetData();
+    } else if (count) {
         DBG_REPORT(kDAbort, "A single datum has no others beside it");
     }
     return next;

@@ -9,7 +9,7 @@ class ATime128;
 class JQDataPtr {
 public:
     JQDataPtr() = default;
-    JQDataPtr(const TDR& type, void* data) : m_type(type), m_data(data) {}
+    JQDataPtr(const TDR& type, OrNull<void*> data) : m_type(type), m_data(data) {}
 
     const TDR& GetTD() const { return m_type; }
     void* GetData() const { return m_data; }
@@ -34,7 +34,7 @@ protected:
 // An element of an array, and the way to those after it.
 class DataEltPtr : public JQDataPtr {
 public:
-    DataEltPtr(const TDR& type, void* data) : JQDataPtr(type, data), m_stride(type.DataSize()) {}
+    DataEltPtr(const TDR& type, OrNull<void*> data) : JQDataPtr(type, data), m_stride(type.DataSize()) {}
     DataEltPtr& operator+=(int32_t elements);
     DataEltPtr& operator++() { return *this += 1; }
     friend bool operator==(const DataEltPtr& a, const DataEltPtr& b) { return a.m_data == b.m_data; }
@@ -90,7 +90,7 @@ private:
 class DataNodeIter : public JQDataPtr {
 public:
     explicit DataNodeIter(const JQDataPtr& container);
-    DataNodeIter Advance(int32_t n) const;
+    DataNodeIter Advance(int32_t count) const;
 
 private:
     bool m_inArray = false;

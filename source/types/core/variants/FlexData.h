@@ -26,7 +26,7 @@ protected:
 // Neither kind is counted: it lives as long as its owner says.
 class UncountedBlob : public IFQBlob {
 public:
-    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override { return 0; }
     uint32_t Release() override { return 0; }
 };
@@ -98,7 +98,7 @@ struct FlexPacket {
     int32_t dataSize = 0;
 };
 [[nodiscard]] MgErr UnFlattenFromKQFlexData(OrNull<TDR*> type, OrNull<void**> data, const FlexPacket& packet, FlexReading options,
-    OrNull<JqVariant*> owner);
+                                            OrNull<JqVariant*> owner);
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {

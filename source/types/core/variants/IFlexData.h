@@ -71,9 +71,9 @@ public:
     virtual int32_t GetPath(PathRef** path) const = 0;  // a copy, for the caller to dispose
     virtual int32_t GetBool(uint8_t* value) const = 0;
 
-    virtual int32_t Reserved1(void*, int32_t unused) = 0;
-    virtual int32_t Reserved2(void*, int32_t unused) = 0;
-    virtual int32_t Reserved3(void*, int32_t unused) = 0;
-    virtual int32_t Reserved4(void*, int32_t unused) = 0;
+    virtual int32_t Reserved1(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved2(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved3(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved4(void* unused2, int32_t unused) = 0;
     virtual ~IFlexData() = default;
 };

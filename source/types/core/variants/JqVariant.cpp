@@ -52,7 +52,7 @@ void JqVariant::Swap(JqVariant& other)
     std::swap(m_levels, other.m_levels);
 }
 
-void JqVariant::NoteLevels(int32_t inside) { m_levels = std::max(m_levels, 1 + inside); }
+void JqVariant::NoteLevels(int32_t levelsInside) { m_levels = std::max(m_levels, 1 + levelsInside); }
 
 // The bound may stay too high as long as it is far from the limit: looking at all attributes takes time.
 void JqVariant::NoteRemoval()
@@ -84,7 +84,7 @@ MgErr JqVariant::MakeDefault(const TDR& type)
 }
 
 MgErr JqVariant::SetContents(OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags,
-    OrNull<const JQContext*> context)
+                             OrNull<const JQContext*> context)
 {
     if (!type) {
         DBG_REPORT(kDWarn, "JqVariant::SetContents - no td");

@@ -91,37 +91,38 @@ public:
     int32_t SetFlexDataStr(const IFQBlob* packet) override;
     int32_t GetFlexDataStr(OrNull<IFQBlob*> packet) const override;
 
-    int32_t QueryInterface(const _GUID&, void**) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
     uint32_t AddRef() override;
     uint32_t Release() override;
     int32_t BeginTransaction(int32_t unused) override;
     int32_t EndTransaction() override;
 
     // The data exchange does without these: wide texts and bytes, streams, types and arrays of its own, attributes.
-    int32_t SetFQWStr(const IFQWStr*) override { return TextsOnly(); }
-    int32_t GetFQWStr(IFQWStr*) const override { return TextsOnly(); }
-    int32_t SetFQBlob(const IFQBlob*) override { return TextsOnly(); }
-    int32_t GetFQBlob(IFQBlob*) const override { return TextsOnly(); }
-    int32_t Read(ISequentialStream*) override { return kArgErr; }
-    int32_t Write(ISequentialStream*) const override { return kArgErr; }
-    int32_t SetTopType(FLEXTYPE) override { return kArgErr; }
-    int32_t SetType(IFlexData*) override { return kArgErr; }
-    int32_t SetScalarArray(FLEXTYPE, int32_t dimensions, const int32_t* sizes, int32_t count, const void*, int32_t unused, int32_t unused2) override { return kArgErr; }
-    int32_t GetScalarArray(FLEXTYPE, int32_t count, void*, int32_t unused, int32_t unused2) override { return kArgErr; }
-    int32_t SetArrayShape(IFlexData*, int32_t dimensions, int32_t* sizes) override { return kArgErr; }
-    int32_t SetCluster(int32_t fields, IFlexData*) override { return kArgErr; }
-    int32_t GetFlexDataItr(IFlexDataItr**) override { return kArgErr; }
-    int32_t SetAttribute(const IFQStr*, IFlexData*) override { return kFailedResult; }
-    int32_t HasAttribute(const IFQStr*) const override { return 1; }
-    int32_t DeleteAttribute(const IFQStr*) override { return 0; }
+    int32_t SetFQWStr(const IFQWStr* text) override { return TextsOnly(); }
+    int32_t GetFQWStr(IFQWStr* text) const override { return TextsOnly(); }
+    int32_t SetFQBlob(const IFQBlob* bytes) override { return TextsOnly(); }
+    int32_t GetFQBlob(IFQBlob* bytes) const override { return TextsOnly(); }
+    int32_t Read(ISequentialStream* stream) override { return kArgErr; }
+    int32_t Write(ISequentialStream* stream) const override { return kArgErr; }
+    int32_t SetTopType(FLEXTYPE type) override { return kArgErr; }
+    int32_t SetType(IFlexData* type) override { return kArgErr; }
+    int32_t SetScalarArray(FLEXTYPE type, int32_t dimensions, const int32_t* sizes, int32_t count, const void* elements, int32_t unused,
+                           int32_t unused2) override { return kArgErr; }
+    int32_t GetScalarArray(FLEXTYPE type, int32_t count, void* elements, int32_t unused, int32_t unused2) override { return kArgErr; }
+    int32_t SetArrayShape(IFlexData* element, int32_t dimensions, int32_t* sizes) override { return kArgErr; }
+    int32_t SetCluster(int32_t fields, IFlexData* type) override { return kArgErr; }
+    int32_t GetFlexDataItr(IFlexDataItr** iterator) override { return kArgErr; }
+    int32_t SetAttribute(const IFQStr* name, IFlexData* value) override { return kFailedResult; }
+    int32_t HasAttribute(const IFQStr* name) const override { return 1; }
+    int32_t DeleteAttribute(const IFQStr* name) override { return 0; }
     int32_t DeleteAttributes() override { return 0; }
-    int32_t GetAttribute(FLEXATTR, IFlexData** value) override { return *value = nullptr, kFailedResult; }
-    int32_t GetAttribute(const IFQStr*, IFlexData** value) override { return *value = nullptr, kFailedResult; }
+    int32_t GetAttribute(FLEXATTR attribute, IFlexData** value) override { return *value = nullptr, kFailedResult; }
+    int32_t GetAttribute(const IFQStr* name, IFlexData** value) override { return *value = nullptr, kFailedResult; }
     int32_t GetAttributeItr(IFlexDataItr** iterator) override { return *iterator = nullptr, kFailedResult; }
-    int32_t Reserved1(void*, int32_t unused) override { return kNotImplementedResult; }
-    int32_t Reserved2(void*, int32_t unused) override { return kNotImplementedResult; }
-    int32_t Reserved3(void*, int32_t unused) override { return kNotImplementedResult; }
-    int32_t Reserved4(void*, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved1(void* unused2, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved2(void* unused2, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved3(void* unused2, int32_t unused) override { return kNotImplementedResult; }
+    int32_t Reserved4(void* unused2, int32_t unused) override { return kNotImplementedResult; }
 
     int32_t Verify(const JQContext* context) const;  // 0: the value and all attributes are sound
     uint32_t Hash() const;
@@ -143,7 +144,7 @@ private:
     const int32_t* GetDimSizes() const;  // null without an array
     [[nodiscard]] MgErr MakeDefault(const TDR& type);  // in a variant without a value
     void ReleaseValue();
-    void NoteLevels(int32_t inside);
+    void NoteLevels(int32_t levelsInside);
     void NoteRemoval();
 
     // Modules release from their own threads.
@@ -169,8 +170,8 @@ int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visi
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
-[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type,
-    JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
+[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options = kVariantPlain,
+                                             ConvertFlags copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
 std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure

@@ -77,9 +77,9 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 
 // *found and *replaced may be null. Without data, only whether there is such an attribute.
 [[nodiscard]] MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<void*> data, const TDR& type,
-    OrNull<bool*> found);
+                                              OrNull<bool*> found);
 [[nodiscard]] MgErr JqVariantLStrSetAttribute(JqVariant** slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type,
-    OrNull<bool*> replaced);
+                                              OrNull<bool*> replaced);
 [[nodiscard]] MgErr JqVariantAttributeDestroy(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<bool*> found);  // without a name, all of them
 // In the order of the names; what the arrays held is replaced. An empty array is null. Either may be left out.
 [[nodiscard]] MgErr JqVariantGetAllAttributes(OrNull<const JqVariant*> variant, OrNull<_LStrArray***> names, OrNull<JqVariantArray***> values);

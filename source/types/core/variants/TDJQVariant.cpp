@@ -48,7 +48,10 @@ int32_t TDJQVariantImp::VerifyData(OrNull<const void*> datum, const JQContext* c
     return variant ? variant->Verify(context) : 0;
 }
 
-int32_t TDJQVariantImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*)); }
+int32_t TDJQVariantImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
+{
+    return target ? target->GetPtrSize() : int32_t(sizeof(JqVariant*));
+}
 
 MgErr TDJQVariantImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
 {
@@ -65,7 +68,7 @@ MgErr TDJQVariantImp::ResetToDefaultData(OrNull<void*> datum) const
 
 MgErr TDJQVariantImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return start < end ? ShrinkData(start, end, 0) : 0; }
 
-MgErr TDJQVariantImp::ShrinkData(OrNull<void*> start, void*, Bool32 keepElements) const
+MgErr TDJQVariantImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
 {
     int32_t count = 0, bytes = 0;
     if (keepElements || !start || !SlotOf(start))
@@ -80,8 +83,8 @@ MgErr TDJQVariantImp::CopyData(OrNull<const void*> source, OrNull<void*> destina
     return CopyJqVariant(VariantOf(source), &SlotOf(destination), context);
 }
 
-int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination,
-    ConvertFlags flags, MgErr& err) const
+int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+                                                    MgErr& err) const
 {
     if (sourceTD->IsJqVariant())
         return 0;

@@ -20,7 +20,7 @@ public:
     // Copies the value, and gives the old one in oldValue. Null words: 0 for a new tag, else as it was. An error leaves the
     // table as it is.
     [[nodiscard]] MgErr Set(const std::string& name, OrNull<const uint32_t*> userWord, OrNull<const JqVariant*> value,
-        OrNull<JqVariant**> oldValue = nullptr);
+                            OrNull<JqVariant**> oldValue = nullptr);
     bool SetUserWord(const std::string& name, uint32_t word);
     bool DeleteElement(const std::string& name, OrNull<uint32_t*> userWord = nullptr, OrNull<JqVariant**> value = nullptr);
     int32_t DeleteAll();  // how many there were

@@ -57,7 +57,7 @@ static MgErr StoreBounded(const uint8_t* text, int32_t length, LStr* destination
     return kNoErr;
 }
 
-MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, int32_t declaredSize)
+MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
 {
     if (!destination || !HasRoomForAll(*destination, DeclaredCapacity(declaredSize)) || (source && (*source)->cnt < 0))
         return kArgErr;
@@ -68,7 +68,7 @@ MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destinatio
     return StoreBounded(source ? (*source)->str : nullptr, source ? (*source)->cnt : 0, **destination, declaredSize);
 }
 
-MgErr CopySBndFixString(OrNull<const SString*> source, OrNull<LStrHandle*> destination, int32_t declaredSize)
+MgErr CopySBndFixString(OrNull<const SString*> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
 {
     if (!destination)
         return kArgErr;
@@ -86,14 +86,17 @@ MgErr CopySBndFixString(OrNull<const SString*> source, OrNull<LStrHandle*> desti
     return StoreBounded(source ? source->text : nullptr, length, **destination, declaredSize);
 }
 
-MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, int32_t declaredSize)
+MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
 {
     return declaredSize == kVariableSize ? CopySString(&source, destination) : CopySBndFixString(&source, destination, declaredSize);
 }
 
 // Paths and numbers
 
-MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination) { return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination); }
+MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination)
+{
+    return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination);
+}
 
 void ConvertNumericData(const TDR& sourceTD, OrNull<const void*> source, const TDR& destinationTD, OrNull<void*> destination, ConvertFlags flags)
 {

@@ -3,6 +3,7 @@
 #include "core/Types.h"
 #include "files/paths/PathRef.h"
 #include "types/core/descriptors/TDR.h"
+#include "types/kinds/containers/DeclaredSize.h"
 
 // A string that lies in another one.
 struct SString {
@@ -17,9 +18,9 @@ static_assert(sizeof(SString) == 12);
 [[nodiscard]] MgErr CopySString(OrNull<const SString*> source, OrNull<LStrHandle*> destination);  // the source may lie in the destination
 // Into strings whose type bounds or fixes their size (DeclaredSize.h), and which always have room for all of it. What
 // does not fit is cut. A destination of another size is kArgErr in the first, kMemErr in the second.
-[[nodiscard]] MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, int32_t declaredSize);
-[[nodiscard]] MgErr CopySBndFixString(OrNull<const SString*> source, OrNull<LStrHandle*> destination, int32_t declaredSize);
-[[nodiscard]] MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, int32_t declaredSize);  // of any size
+[[nodiscard]] MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize);
+[[nodiscard]] MgErr CopySBndFixString(OrNull<const SString*> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize);
+[[nodiscard]] MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize);  // of any size
 [[nodiscard]] MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination);  // a null source is the empty path
 // Between numbers of any two types; nothing for what is no number.
 void ConvertNumericData(const TDR& sourceTD, OrNull<const void*> source, const TDR& destinationTD, OrNull<void*> destination, ConvertFlags flags);

@@ -295,8 +295,8 @@ static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, OrNul
     return *array ? CopyStrided(from, StridedData(arrayTD, array), flags) : kNoErr;
 }
 
-MgErr ConvertArrayData(const TDArrayBaseImp& td, OrNull<const void*> source, const TDImp* destinationTD, void* destination,
-    ConvertFlags flags, _DebugOutputLevel severity)
+MgErr ConvertArrayData(const TDArrayBaseImp& td, OrNull<const void*> source, const TDImp* destinationTD, void* destination, ConvertFlags flags,
+                       _DebugOutputLevel severity)
 {
     if (!destinationTD->IsArrayOnly() && !destinationTD->IsSubArrayOnly()) {
         DBG_REPORT(severity, "CopyDataConvert tcDst=" << DbgFmtHex(destinationTD->GetTypeCode()) << ", tcSrc=" << DbgFmtHex(td.GetTypeCode()));

@@ -10,9 +10,12 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCAlignmentMarker; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;  // old versions know no markers
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 0; }
-    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*>) const override { return 1; }
-    MgErr CopyData(OrNull<const void*>, OrNull<void*>, CopyFlags flags, OrNull<const JQContext*>) const override { return kNoErr; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
+    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsAlignmentMarker() const override { return true; }

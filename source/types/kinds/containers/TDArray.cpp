@@ -119,7 +119,7 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) 
     return released;
 }
 
-int32_t TDArrayImp::ShrinkData(OrNull<void*> start, void*, Bool32 keepElements) const
+int32_t TDArrayImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
 {
     UHandle& array = Slot(start);
     if (!array)
@@ -328,7 +328,7 @@ MgErr TDArrayImp::CopyBooleans(OrNull<UHandle> from, UHandle* to) const
 }
 
 MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, OrNull<UHandle> from, UHandle* to, CopyFlags flags,
-    OrNull<const JQContext*> context) const
+                               OrNull<const JQContext*> context) const
 {
     const ArrayBlock source(*this), destination(destinationTD);
     const ArrayCapacity capacity = GetCapacity();
@@ -375,7 +375,7 @@ MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const v
 int32_t TDArrayImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 int32_t TDArrayDataPtrImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 void TDArrayDataPtrImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const { ReadNoAddress(reader, datum); }
-void TDArrayDataPtrImp::WriteDatum(JQDataWriter* writer, OrNull<const void*>) const { writer->WriteU32(0); }
+void TDArrayDataPtrImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteU32(0); }
 void TDArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArray, TDWArray>(this, visitor); }
 void TDArrayDataPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayDataPtr, TDWArrayDataPtr>(this, visitor); }
 

@@ -105,8 +105,8 @@ MgErr TDArrayInterfaceImp::CopyData(OrNull<const void*> source, OrNull<void*> de
     });
 }
 
-int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination,
-    ConvertFlags flags, MgErr& err) const
+int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+                                                         MgErr& err) const
 {
     err = UseOrMakeArray(destination, "CopyDataConvertCore : pDst", [&](UHandle* to) {
         return sourceTD->CopyDataConvert(PlainArray().Get(), source, to, flags);
@@ -115,7 +115,7 @@ int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, 
 }
 
 MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                               ConvertFlags flags) const
 {
     return UseArray(source, "CopyDataConvertCore : pSrc", [&](UHandle* from) {
         return PlainArray()->CopyDataConvert(destinationTD, from, destination, flags);

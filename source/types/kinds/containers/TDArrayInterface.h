@@ -22,8 +22,8 @@ public:
     bool IsArrayInterface() const override { return true; }
     bool IsArray() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*>, const JQContext*) const override { return 0; }
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 4; }
+    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override { return 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // an object with an empty array
     MgErr ResetToDefaultData(OrNull<void*> datum) const override;
@@ -34,7 +34,7 @@ public:
     MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // From and to arrays of every kind.
     int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
-        MgErr& err) const override;
+                                        MgErr& err) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
 
 private:

@@ -51,7 +51,7 @@ MgErr TDSizedBlockImp::ConstructTD(TDDataReader* reader)
     return kNoErr;
 }
 
-MgErr TDSizedBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDSizedBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
@@ -138,7 +138,7 @@ int32_t TDTypeBlockImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) c
     return GetEltTDImpPtr() ? GetEltTDImpPtr()->GetAlignment(target) : 1;
 }
 
-MgErr TDTypeBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDTypeBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
@@ -311,7 +311,7 @@ int32_t TDRepeatedBlockImp::VerifyData(OrNull<const void*> datum, const JQContex
     });
 }
 
-int32_t TDRepeatedBlockImp::DefinedType(int32_t fallback) const { return m_count ? TDR(GetEltTDImpPtr()).DefinedType(fallback) : 0; }
+int32_t TDRepeatedBlockImp::DefinedType(Bool32 fallback) const { return m_count ? TDR(GetEltTDImpPtr()).DefinedType(fallback) : 0; }
 
 int32_t TDRepeatedBlockImp::DataShape(ShapeType shape) const
 {
@@ -358,7 +358,7 @@ MgErr TDRepeatedBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> des
 }
 
 MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                              ConvertFlags flags) const
 {
     if (!destinationTD->IsRepeatedBlock()) {
         DBG_REPORT(kDWarn, "CopyDataConvert:  destination is not a repeated block!");

@@ -14,7 +14,7 @@ public:
     bool IsSameAs(const TDImp& other) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return m_size > 0 ? m_size : 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return m_size > 0 ? m_size : 0; }
     MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -33,7 +33,7 @@ public:
 
     TDTypeCode GetTypeCode() const override { return kTCBlock; }
     TDImpPtr NewInstance() const override { return new TDBlockImp(GetSize()); }
-    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*>) const override { return 1; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsBlock() const override { return true; }
@@ -52,7 +52,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDAlignedBlockImp(GetSize(), m_alignment); }
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*>) const override { return m_alignment; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return m_alignment; }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
@@ -88,9 +88,12 @@ class TDVoidBlockImp : public TDBlockContainerImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCVoidBlock; }
     TDImpPtr NewInstance() const override { return new TDVoidBlockImp; }
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 0; }
-    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*>) const override { return 1; }
-    MgErr CopyData(OrNull<const void*>, OrNull<void*>, CopyFlags flags, OrNull<const JQContext*>) const override { return kNoErr; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
+    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsVoidBlock() const override { return true; }
@@ -120,7 +123,7 @@ public:
     int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
     int32_t DataShape(ShapeType shape) const override;
@@ -167,7 +170,8 @@ public:
 class TDWAlignedBlock : public TDWOfKind<TDWSizedBlock, &TDImp::IsAlignedBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWAlignedBlock(int32_t size, int32_t alignment, OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDAlignedBlockImp(size, alignment), label)) {}
+    TDWAlignedBlock(int32_t size, int32_t alignment,
+                    OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDAlignedBlockImp(size, alignment), label)) {}
     MgErr SetAlignment(int32_t alignment);
 };
 

@@ -453,7 +453,7 @@ uint32_t TDClusterImp::CmpTD(const TDImp* other, CmpFlags flags, uint32_t) const
 }
 
 // Classes, which belong to a context, come and go.
-int32_t TDClusterImp::DefinedType(int32_t fallback) const
+int32_t TDClusterImp::DefinedType(Bool32 fallback) const
 {
     if (IsCheckedIn() && !HasTrait(kHoldsContext))
         return HasTrait(kDefinedFields);

@@ -97,7 +97,7 @@ int32_t TDContainerImp::UnephemeralizeElement(TDImpPtr& element, bool onlyAsk)
     return former;
 }
 
-int32_t TDContainerImp::ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const
+int32_t TDContainerImp::ReportProblem(ArrayProblems problem, OrNull<const void*> datum, int32_t eltOffset) const
 {
     DBG_REPORT(kDPrintf, "##VerifyData err " << DbgFmtHex(problem) << " at type=" << DbgFmtHex(GetTypeCode(), "0x%04x") << ", data="
                                              << DbgFmtPtr(datum) << ", eltOffset=" << DbgFmtHex(eltOffset));
@@ -227,9 +227,10 @@ bool TDSingleContainerImp::ConversionIsLossless(const TDImp* other) const
     return m_element && element ? m_element->ConversionIsLossless(element.Get()) : m_element == element;
 }
 
-TDTraverseValue TDSingleContainerImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+TDTraverseValue TDSingleContainerImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse,
+                                                 TDImpPtr* replacement)
 {
-    const ElementWalk walk{visit, data, shouldRecurse};
+    const ElementWalk walk{visit, argument, shouldRecurse};
     TDTraverseValue result;
     if (!walk.Enter(this, replacement, result) || !m_element)
         return result;
@@ -245,12 +246,12 @@ MgErr TDMultiContainerImp::AppendEltTD(const TDImpPtr& td)
     return InsertEltTDAt(td, GetNumElts());
 }
 
-MgErr TDMultiContainerImp::InsertEltTDAt(const TDImpPtr& td, uint32_t index)
+MgErr TDMultiContainerImp::InsertEltTDAt(const TDImpPtr& td, uint32_t position)
 {
-    if (!td || index > GetNumElts())
+    if (!td || position > GetNumElts())
         return kArgErr;
     ClearHash();
-    return Keep(td, [&](const TDImpPtr& kept) { m_elements.insert(m_elements.begin() + index, kept); });
+    return Keep(td, [&](const TDImpPtr& kept) { m_elements.insert(m_elements.begin() + position, kept); });
 }
 
 MgErr TDMultiContainerImp::ReplaceEltTDAt(const TDImpPtr& td, uint32_t index)
@@ -418,9 +419,10 @@ bool TDMultiContainerImp::ConversionIsLossless(const TDImp* other) const
                               [](const TDImpPtr& a, const TDImpPtr& b) { return a->ConversionIsLossless(b.Get()); });
 }
 
-TDTraverseValue TDMultiContainerImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+TDTraverseValue TDMultiContainerImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse,
+                                                TDImpPtr* replacement)
 {
-    const ElementWalk walk{visit, data, shouldRecurse};
+    const ElementWalk walk{visit, argument, shouldRecurse};
     TDTraverseValue result;
     if (!walk.Enter(this, replacement, result))
         return result;

@@ -28,7 +28,7 @@ protected:
     [[nodiscard]] MgErr FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
                                              OrNull<int32_t*> index) const;
     // What VerifyData does with a problem: reports it, with the place of the element, and returns it.
-    int32_t ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const;
+    int32_t ReportProblem(ArrayProblems problem, OrNull<const void*> datum, int32_t eltOffset) const;
 };
 
 // A writable copy with booleans of the other kind: where CopyData puts data under kCopyToBooleanU16. Null: no memory
@@ -52,7 +52,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const TDImp* other) const override;
     bool IsSingleContainer() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
 
     const TDImpPtr& GetEltTDImpPtr() const { return m_element; }  // null only while the container is being built
     [[nodiscard]] MgErr SetEltTD(const TDImpPtr& td);             // kArgErr: null; kMemErr
@@ -92,11 +92,11 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool ConversionIsLossless(const TDImp* other) const override;
     bool IsMultiContainer() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
 
     // kArgErr: a null descriptor, or no such place; kMemErr. A refused edit changes nothing.
     [[nodiscard]] MgErr AppendEltTD(const TDImpPtr& td);
-    [[nodiscard]] MgErr InsertEltTDAt(const TDImpPtr& td, uint32_t index);  // before that element, or at the end
+    [[nodiscard]] MgErr InsertEltTDAt(const TDImpPtr& td, uint32_t position);  // before that element, or at the end
     [[nodiscard]] MgErr ReplaceEltTDAt(const TDImpPtr& td, uint32_t index);
     [[nodiscard]] MgErr RemoveEltTD(uint32_t index);
     MgErr RemoveAllEltTDs();

@@ -8,7 +8,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/JQDataWriter.h"
 
-TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+TDImpPtr TDExtDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const auto kind = ExtDataTypeKind(reader->ReadI16());
     switch (kind) {
@@ -53,14 +53,14 @@ MgErr TDExtDataImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const
 
 void TDOleVariantImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDROleVariant, TDWOleVariant>(this, visitor); }
 
-MgErr TDOleVariantImp::CopyData(OrNull<const void*>, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDOleVariantImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     ClearMem(destination, 4);
     return kNoErr;
 }
 
 void TDOleVariantImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const { reader->SetError(kMemErr); }
-void TDOleVariantImp::WriteDatum(JQDataWriter* writer, OrNull<const void*>) const { writer->WriteZeros(kFlatSize); }
+void TDOleVariantImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteZeros(kFlatSize); }
 
 uint32_t TDOleVariantImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return other->IsOleVariant() ? 0 : kDiffType; }
 
@@ -82,17 +82,17 @@ template <class Answer> static Answer Report(_DebugOutputLevel severity, const c
     return answer;
 }
 
-int32_t TDIDispatchImp::DataSizeCore(OrNull<ITargetPlatformAlignment*>) const
+int32_t TDIDispatchImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return Report(kDWarnInternal, "Why are we getting the data size on an IDispatch type descriptor?", 0);
 }
 
-int32_t TDIUnknownImp::DataSizeCore(OrNull<ITargetPlatformAlignment*>) const
+int32_t TDIUnknownImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const
 {
     return Report(kDWarnInternal, "Why are we getting the data size on an IUnknown type descriptor?", 0);
 }
 
-int32_t TDExtInterfaceImp::DefinedType(int32_t) const
+int32_t TDExtInterfaceImp::DefinedType(Bool32) const
 {
     return Report(kDWarnInternal, "IUnknown and IDispatch are not supported by DefinedType.", 0);
 }
@@ -104,19 +104,19 @@ MgErr TDExtInterfaceImp::InflateDefData(void*, int32_t, int32_t) const
     return Report(kDWarn, "IUnknown and IDispatch don't have data to inflate.", kArgErr);
 }
 
-MgErr TDExtInterfaceImp::ShrinkData(OrNull<void*>, void*, int32_t) const
+MgErr TDExtInterfaceImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const
 {
     return Report(kDWarn, "IUnknown and IDispatch don't have data to shrink.", 0);
 }
 
-MgErr TDExtInterfaceImp::CopyData(OrNull<const void*>, OrNull<void*>, int32_t, OrNull<const JQContext*>) const
+MgErr TDExtInterfaceImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     return Report(kDWarn, "IUnknown and IDsipatch don't have data to copy.", kArgErr);
 }
 
 bool TDExtInterfaceImp::IsFlatDataFixedSize() const { return Report(kDWarn, "IUnknown and IDispatch don't have a size.", false); }
 
-int32_t TDExtInterfaceImp::FlatDataSize(OrNull<JQDataWriter*>, OrNull<const void*>) const
+int32_t TDExtInterfaceImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
 {
     DBG_REPORT(kDWarn, "Unknown ExtDataTypeKind(" << GetExtDataTypeKind() << ")");
     return 0;
@@ -128,7 +128,7 @@ void TDExtInterfaceImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const
     reader->SetError(kCorruptErr);
 }
 
-void TDExtInterfaceImp::WriteDatum(JQDataWriter* writer, OrNull<const void*>) const
+void TDExtInterfaceImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     DBG_REPORT(kDWarn, "Unknown ExtDataTypeKind(" << GetExtDataTypeKind() << ") in TDExtDataImp::WriteData");
     writer->SetError(kCorruptErr);

@@ -31,12 +31,12 @@ public:
     void Accept(ITDVisitor* visitor) override;
     bool IsOleVariant() const override { return true; }
 
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 4; }
-    int32_t DefinedType(int32_t fallback) const override { return 1; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
+    int32_t DefinedType(Bool32 fallback) const override { return 1; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr DeflateData(OrNull<void*>, void*, Bool32 dispose) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
     MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*>, OrNull<const void*>) const override { return kFlatSize; }
+    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override { return kFlatSize; }
     bool IsFlatDataFixedSize() const override { return true; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kMemErr: nobody can read one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
@@ -50,10 +50,10 @@ private:
 // Addresses of interfaces have no data at all. Whoever asks for some gets a report.
 class TDExtInterfaceImp : public TDExtDataImp {
 public:
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr DeflateData(OrNull<void*>, void*, Bool32 dispose) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
     MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
     MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
@@ -109,6 +109,6 @@ TD_EXT_DATA(IUnknown)
 // The kind comes first in a record, because it settles the class.
 class TDExtDataFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDExtDataFactory gExtDataFactory;

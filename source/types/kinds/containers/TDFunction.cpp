@@ -220,7 +220,7 @@ int32_t TDFunctionImp::CompareForSorting(const TDImp* other) const
     return (order > 0) - (order < 0);
 }
 
-int32_t TDFunctionImp::DefinedType(int32_t fallback) const
+int32_t TDFunctionImp::DefinedType(Bool32 fallback) const
 {
     return std::ranges::all_of(GetElts(), [&](const TDImpPtr& element) { return element->DefinedType(fallback); });
 }
@@ -240,14 +240,23 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
     return answer;
 }
 
-int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*>) const { return Refuse("What's the caller doing?", 0); }
+int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
 MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
-MgErr TDFunctionImp::DeflateData(OrNull<void*>, void*, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
-MgErr TDFunctionImp::ShrinkData(OrNull<void*>, void*, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
-int32_t TDFunctionImp::FlatDataSize(OrNull<JQDataWriter*>, OrNull<const void*>) const { return Refuse("why are we flattening a function TD?", 0); }
+MgErr TDFunctionImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
+MgErr TDFunctionImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
+
+int32_t TDFunctionImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+{
+    return Refuse("why are we flattening a function TD?", 0);
+}
+
 void TDFunctionImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const { reader->SetError(Refuse("ReadData makes no sense on a functions TD!")); }
-MgErr TDFunctionImp::CopyData(OrNull<const void*>, OrNull<void*>, int32_t,
-    OrNull<const JQContext*>) const { return Refuse("CopyData makes no sense on a function TD!"); }
+
+MgErr TDFunctionImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+{
+    return Refuse("CopyData makes no sense on a function TD!");
+}
+
 MgErr TDFunctionImp::CopyDataConvertCore(const TDImp*, OrNull<const void*>, OrNull<void*>, int32_t) const
 {
     return Refuse("CopyDataConvert makes no sense on a function TD!");
@@ -306,7 +315,7 @@ void TDWFunction::SetFunctionFlag(FunctionFlags flag, bool on)
     SetFunctionFlags((on ? flags | flag : flags & ~flag));
 }
 
-void TDWFunction::SetExtraFlagWords(uint32_t first, uint32_t second)
+void TDWFunction::SetExtraFlagWords(ExtraFlagWord first, ExtraFlagWord second)
 {
     if (!m_td)
         return;

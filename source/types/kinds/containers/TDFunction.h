@@ -6,6 +6,9 @@
 #include "types/kinds/containers/TDContainer.h"
 #include <map>
 
+// Bits of a function's type that are only kept, as its file has them.
+using ExtraFlagWord = uint32_t;
+
 enum TerminalFlags : uint32_t {
     kTerminalPlain = 0,
     kTerminalInplaceInput = 0x1F,  // the number of the input whose buffer an in-place output shares
@@ -47,13 +50,13 @@ public:
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DefinedType(Bool32 fallback) const override;
     bool IsFunction() const override { return true; }
     bool IsSemiGeneric() const override;
 
     // All of these but the sizes are mistakes of the caller, and reported.
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 0; }
-    void WriteDatum(JQDataWriter*, OrNull<const void*>) const override {}
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override {}
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
@@ -93,7 +96,7 @@ public:
     void SetConPanePattern(int16_t pattern);
     void SetFunctionFlags(FunctionFlags flags);
     void SetFunctionFlag(FunctionFlags flag, bool on);
-    void SetExtraFlagWords(uint32_t first, uint32_t second);
+    void SetExtraFlagWords(ExtraFlagWord first, ExtraFlagWord second);
     [[nodiscard]] MgErr AppendTerminalFlags(TerminalFlags flags);
     [[nodiscard]] MgErr SetTerminalFlags(TerminalFlags flags, uint32_t terminal);  // kArgErr: no such terminal
     [[nodiscard]] MgErr ReserveTerminals(uint32_t count);

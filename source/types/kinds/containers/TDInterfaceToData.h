@@ -18,10 +18,13 @@ public:
     void MemberCheckIn(TDImpPtr& instance) const override;
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 0; }
-    int32_t DefinedType(int32_t fallback) const override { return 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t DefinedType(Bool32 fallback) const override { return 0; }
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr CopyData(OrNull<const void*>, OrNull<void*>, CopyFlags flags, OrNull<const JQContext*>) const override { return kNoErr; }
+    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;

@@ -12,7 +12,10 @@ void TDPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPtr, TDWPtr>(this, vi
 
 int32_t TDPtrImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-int32_t TDPtrImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*>) const { return writer && HoldsPtrs(writer->GetVersion()) ? 4 : 0; }
+int32_t TDPtrImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+{
+    return writer && HoldsPtrs(writer->GetVersion()) ? 4 : 0;
+}
 
 void TDPtrImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
 {

@@ -10,7 +10,7 @@ public:
 
     TDTypeCode GetTypeCode() const override { return kTCPtrTo; }
     TDImpPtr NewInstance() const override { return new TDPtrToImp; }
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 4; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     void Accept(ITDVisitor* visitor) override;
     bool IsPtrTo() const override { return true; }
 };

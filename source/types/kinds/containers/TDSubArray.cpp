@@ -76,13 +76,13 @@ bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions,
 
 // Data
 
-int32_t TDSubArrayImp::ShrinkData(OrNull<void*> start, void*, int32_t) const
+int32_t TDSubArrayImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const
 {
     ClearMem(start, DataSizeCore(nullptr));
     return 0;
 }
 
-MgErr TDSubArrayImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDSubArrayImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;

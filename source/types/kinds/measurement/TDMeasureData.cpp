@@ -120,7 +120,7 @@ TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor)
     return nullptr;
 }
 
-TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+TDImpPtr TDMeasureDataFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const TDImpPtr td = NewMeasureDataTD(MeasureDataFlavor(reader->ReadI16()));
     if (!td)
@@ -240,7 +240,7 @@ MgErr TDMeasureDataImp::ResetToDefaultData(OrNull<void*> datum) const
     return InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
-MgErr TDMeasureDataImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDMeasureDataImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     return AskManager([&](IMDTManagerForTDCore& manager) {
         return manager.CopyConvertMeasureData(source, destination, m_flavor, m_flavor, 0);
@@ -273,7 +273,7 @@ static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, cons
 }
 
 MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                            ConvertFlags flags) const
 {
     if (destinationTD->IsMDT())
         return AskManager([&](IMDTManagerForTDCore& manager) {

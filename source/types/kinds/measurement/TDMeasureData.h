@@ -91,7 +91,7 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;  // of an integer of 64 bits
     int32_t DataShape(ShapeType) const override { return 0; }
     int32_t PlainSize() const override { return DataSizeCore(nullptr); }
-    MgErr DeflateData(OrNull<void*>, void*, Bool32 dispose) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;  // one version: only one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
@@ -145,7 +145,7 @@ public:
     void Accept(ITDVisitor* visitor) override;
     bool IsExpressDynamic() const override { return true; }
     int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
-        MgErr& err) const override;
+                                        MgErr& err) const override;
 };
 
 class TDRMeasureData : public TDROfKind<TDR, &TDImp::IsMDT> {
@@ -191,6 +191,6 @@ TDImpPtr NewMeasureDataTD(MeasureDataFlavor flavor);  // writable; null, reporte
 // The flavor comes first in a record, because it settles the class.
 class TDMeasureDataFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDMeasureDataFactory gMeasureDataFactory;

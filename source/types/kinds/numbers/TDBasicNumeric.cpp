@@ -56,13 +56,13 @@ MgErr TDBasicNumericImp::SetUnits(const TDUnitsImpPtr& units)
     return kNoErr;
 }
 
-void TDBasicNumericImp::SetNumericFlags(uint8_t flags)
+void TDBasicNumericImp::SetNumericFlags(NumericFlags flags)
 {
     ClearHash();
     m_numericFlags = flags;
 }
 
-bool TDBasicNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
+bool TDBasicNumericImp::CopyAttributes(const TDImp* source, NumericAttributes what)
 {
     if (what & 1 && source->IsBasicNumeric()) {
         const auto& other = static_cast<const TDBasicNumericImp&>(*source);
@@ -169,7 +169,7 @@ template <class Attribute> static TDRefPtr<Attribute> ReadAttribute(TDDataReader
     return err ? nullptr : attribute;
 }
 
-TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, int16_t typeCode)
+TDBasicNumericImp::TDBasicNumericImp(TDDataReader* reader, FileTypeCode typeCode)
 {
     if (typeCode & kTCWithAttribute && CanHaveEnum(PlainTypeCode(TDTypeCode(typeCode))))
         m_enum = ReadAttribute<TDEnumImp>(reader);
@@ -311,13 +311,13 @@ bool TDBasicNumericImp::ConvertToNumeric(OrNull<const void*> source, const TDNum
 }
 
 bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                           ConvertFlags flags) const
 {
     return sourceTD->IsBasicNumeric() && sourceTD->ConvertToNumeric(source, this, destination, flags);
 }
 
 MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                             ConvertFlags flags) const
 {
     if (destinationTD->HasEnum()) {
         const uint64_t value = ValueForEnum(static_cast<const TDBasicNumericImp&>(*destinationTD), source);

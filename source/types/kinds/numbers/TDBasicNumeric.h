@@ -5,6 +5,9 @@
 #include "types/core/descriptors/TDTypeFactory.h"
 #include "types/kinds/numbers/TDNumeric.h"
 
+// 0 or kIntPtrT, and whatever other bits a file has, which are only kept.
+using NumericFlags = uint8_t;
+
 // X(kind, accessor of the shared plain descriptor), by type code.
 #define TD_BASIC_NUMERIC_KINDS(X) \
     X(Int8, GetiB)       \
@@ -70,9 +73,9 @@ public:
     FXP RangeMax() const override;
     FXP Delta() const override;
     int16_t MaxBitPos() const override { return IsFloat() ? 0 : WordLength() - 1; }
-    bool CopyAttributes(const TDImp* source, uint32_t what) override;
+    bool CopyAttributes(const TDImp* source, NumericAttributes what) override;
     bool ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
-        ConvertFlags flags) const override;
+                          ConvertFlags flags) const override;
     bool ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
@@ -85,20 +88,20 @@ public:
 
 protected:
     using TDNumericImp::TDNumericImp;
-    TDBasicNumericImp(TDDataReader* reader, int16_t typeCode);
+    TDBasicNumericImp(TDDataReader* reader, FileTypeCode typeCode);
 
 private:
     bool HasLikeParts(const TDBasicNumericImp& copy) const;
     static constexpr uint8_t kIntPtrT = 1;  // the other flags are kept for whoever set them
 
     // Enum values beyond the last item are read as the last one.
-    uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const override;
+    uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;
     void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const override;
 
     TDTypeCode Code() const { return PlainTypeCode(GetTypeCode()); }
     bool CanBeIntPtrT() const { return IsInteger() && WordLength() == 64; }
-    void SetNumericFlags(uint8_t flags);
+    void SetNumericFlags(NumericFlags flags);
     uint32_t CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;
@@ -116,14 +119,17 @@ public:
         : TDBasicNumericImp(name, typedefAttr)
     {
     }
-    TDBasicNumericOf(TDDataReader* reader, int16_t typeCode) : TDBasicNumericImp(reader, typeCode) {}
+    TDBasicNumericOf(TDDataReader* reader, FileTypeCode typeCode) : TDBasicNumericImp(reader, typeCode) {}
 
     TDTypeCode GetTypeCode() const override
     {
         return HasEnum() || HasUnits() ? TDTypeCode(kCode | kTCWithAttribute) : TDTypeCode(kCode);
     }
     // On the machine itself, as nearly all ask, both are constants.
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode); }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override
+    {
+        return target ? TDBasicNumericImp::DataSizeCore(target) : NumSize(kCode);
+    }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override
     {
         return target ? TDBasicNumericImp::GetAlignment(target) : NumSize(kCode < cS ? kCode : ComplexPartType(kCode));

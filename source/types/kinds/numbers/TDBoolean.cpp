@@ -27,7 +27,7 @@ MgErr TDWBoolean::SetBooleanMark(bool mark)
 
 // Flattened data
 
-int32_t TDBooleanImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*>) const
+int32_t TDBooleanImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
 {
     return writer->GetVersion() > kLastBooleanU16Version ? 1 : 2;
 }
@@ -39,7 +39,10 @@ void TDBooleanImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
         *static_cast<uint8_t*>(datum) = value;
 }
 
-void TDBooleanImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteBool(datum ? *static_cast<const uint8_t*>(datum) : 0); }
+void TDBooleanImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
+{
+    writer->WriteBool(datum ? *static_cast<const uint8_t*>(datum) : 0);
+}
 
 void TDBooleanImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const
 {
@@ -59,7 +62,7 @@ void TDBooleanImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int3
 
 // Copies
 
-MgErr TDBooleanImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*>) const
+MgErr TDBooleanImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const uint8_t value = *static_cast<const uint8_t*>(source);
     if (flags & kCopyToBooleanU16)
@@ -69,7 +72,7 @@ MgErr TDBooleanImp::CopyData(OrNull<const void*> source, OrNull<void*> destinati
     return kNoErr;
 }
 
-MgErr TDBooleanU16Imp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDBooleanU16Imp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<uint8_t*>(destination) = (*static_cast<const uint16_t*>(source) & kTrueU16) != 0;
     return kNoErr;

@@ -6,7 +6,7 @@ class TDBooleanImp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCBoolean; }
     TDImpPtr NewInstance() const override { return new TDBooleanImp; }
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 1; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
     int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
     // Data of versions with the old booleans hold only one at a time.
@@ -26,10 +26,9 @@ class TDBooleanU16Imp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCBooleanU16; }
     TDImpPtr NewInstance() const override { return new TDBooleanU16Imp; }
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 2; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 2; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags,
-        OrNull<const JQContext*> context) const override;  // into one byte
+    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;  // into one byte
     int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBoolU16() const override { return true; }

@@ -32,7 +32,7 @@ TDFixedPointImp::TDFixedPointImp(const TDNameImpPtr& name, const TDTypedefImpPtr
 
 void TDFixedPointImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRFixedPoint, TDWFixedPoint>(this, visitor); }
 
-int32_t TDFixedPointImp::DefinedType(int32_t) const
+int32_t TDFixedPointImp::DefinedType(Bool32) const
 {
     if (m_wl == 0)
         DBG_REPORT(kDWarnInternal, "Can't have 0 significant bits!");
@@ -43,7 +43,7 @@ int32_t TDFixedPointImp::DecimalDigitsForAutoPrecision() const { return FXPDecim
 
 // Encoding
 
-void TDFixedPointImp::SetFlags(int32_t flags)
+void TDFixedPointImp::SetFlags(FixedPointFlags flags)
 {
     ClearHash();
     m_flags = uint16_t(flags);
@@ -66,7 +66,7 @@ void TDFixedPointImp::SetFormat(const FXP& format)
     SetRange(format.MinValue(), format.MaxValue(), format.Delta());
 }
 
-void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t integerWordLength, int32_t fractionBits)
+void TDFixedPointImp::SetEncoding(bool isSigned, FXPGivenLength wordLength, FXPGivenLength integerWordLength, int32_t fractionBits)
 {
     if (wordLength == kFXPInvalidWordLength)
         wordLength = integerWordLength + fractionBits;
@@ -95,7 +95,7 @@ static bool SameLengths(const FXP& a, const FXP& b)
 }
 
 bool TDFixedPointImp::SetRangeAndDelta(FXP min, FXP max, FXP delta, OrNull<const ICompilerTargetInfo*> target, bool tighten, bool exact,
-    bool quantize)
+                                       bool quantize)
 {
     if (delta <= FXPZero)
         return false;
@@ -161,7 +161,7 @@ void TDFixedPointImp::CopyEncoding(const TDFixedPointImp& source)
     SetRange(source.m_min, source.m_max, source.m_delta);
 }
 
-bool TDFixedPointImp::CopyAttributes(const TDImp* source, uint32_t what)
+bool TDFixedPointImp::CopyAttributes(const TDImp* source, NumericAttributes what)
 {
     const bool copiesEncoding = what & 4 && source->IsFixedPoint();
     if (copiesEncoding) {
@@ -406,16 +406,16 @@ MgErr TDFixedPointImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) co
 
 MgErr TDFixedPointImp::ResetToDefaultData(OrNull<void*> datum) const { return InflateDefData(datum, kForNewDatum, kClearsFirst); }
 
-MgErr TDFixedPointImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDFixedPointImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
 }
 
 // A type that was saved for a version without status bytes has none, so that its data are read rightly.
-uint32_t TDFixedPointImp::FlatDatumSize(const Endianizer*, uint32_t version) const
+uint32_t TDFixedPointImp::FlatDatumSize(const Endianizer*, uint32_t versionOrNewest) const
 {
-    return kStatusOffset + (IncludesOverflowStatus() && version > kLastVersionWithoutOverflowStatus);
+    return kStatusOffset + (IncludesOverflowStatus() && versionOrNewest > kLastVersionWithoutOverflowStatus);
 }
 
 void TDFixedPointImp::ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const
@@ -475,7 +475,7 @@ static uint32_t ItemsOf(const TDNumericImp& td)
 }
 
 bool TDFixedPointImp::ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                       ConvertFlags flags) const
 {
     if (destinationTD->IsFixedPoint())
         return destinationTD->ConvertFromNumeric(this, source, destination, flags);
@@ -496,7 +496,7 @@ bool TDFixedPointImp::ConvertToNumeric(OrNull<const void*> source, const TDNumer
 }
 
 bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                         ConvertFlags flags) const
 {
     const bool overflowed = sourceTD->IsFixedPoint() && static_cast<const TDFixedPointImp*>(sourceTD)->GetOverflowStatus(source);
     StoreValue(ValueOf(*sourceTD, source), overflowed, destination, flags);
@@ -504,7 +504,7 @@ bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<co
 }
 
 MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                           ConvertFlags flags) const
 {
     if (ConvertDatum(destinationTD, source, destination, flags))
         return kNoErr;

@@ -25,7 +25,7 @@ MgErr TDNumericImp::SetUnits(const TDUnitsImpPtr&)
 
 void TDNumericImp::InitializeData(void* datum) const { ClearDatumIfRequested(datum, this, true); }
 
-bool TDNumericImp::CopyAttributes(const TDImp* source, uint32_t what)
+bool TDNumericImp::CopyAttributes(const TDImp* source, NumericAttributes what)
 {
     if (!source->IsNumeric())
         return false;
@@ -52,7 +52,7 @@ int32_t TDNumericImp::FirstDigitPos(double value) { return value == 0 ? 0 : int3
 
 // Flattened data
 
-int32_t TDNumericImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*>) const
+int32_t TDNumericImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
 {
     return FlatDatumSize(writer->GetEndianizer(), writer->GetVersion());
 }

@@ -6,6 +6,9 @@
 #include "types/core/descriptors/TDValueAttributes.h"
 #include "types/fixedpoint/FXP.h"
 
+// What CopyAttributes copies, added up. 1: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers.
+using NumericAttributes = uint32_t;
+
 class ICompilerTargetInfo;
 
 class TDNumericImp : public TDImp {
@@ -41,15 +44,15 @@ public:
 
     // 1 in what: the label, an enum's items and units; 2: the typedef; 4: the encoding of fixed-point numbers. What the
     // source lacks stays as it is. False when the source is none for that.
-    virtual bool CopyAttributes(const TDImp* source, uint32_t what);
+    virtual bool CopyAttributes(const TDImp* source, NumericAttributes what);
     // Makes the type describe exactly this datum. False: only fixed-point types can.
     virtual bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) { return false; }
 
     // A value from or to another type. False: that is for the other type to do.
     virtual bool ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
-        ConvertFlags flags) const = 0;
+                                  ConvertFlags flags) const = 0;
     virtual bool ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination,
-        ConvertFlags flags) const = 0;
+                                    ConvertFlags flags) const = 0;
 
     virtual int32_t CompareData(const void* a, const void* b) const = 0;  // negative, 0 or positive
     // The power of ten of a value's first digit; 0 for 0, and for null.
@@ -66,7 +69,7 @@ protected:
 
     // Flattened data, which are read in the form of the newest version.
     static constexpr uint32_t kNewestVersion = UINT32_MAX;
-    virtual uint32_t FlatDatumSize(const Endianizer* order, uint32_t version) const = 0;
+    virtual uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const = 0;
     virtual void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const = 0;
     virtual void WriteFlat(const Endianizer* order, uint32_t version, const uint8_t* data, uint8_t* flat, int32_t count) const = 0;
 };

@@ -6,12 +6,15 @@ class TDVoidImp : public TDImp {
 public:
     TDTypeCode GetTypeCode() const override { return kTCVoid; }
     TDImpPtr NewInstance() const override { return new TDVoidImp; }
-    void ReadRun(JQDataReader*, OrNull<void*>, int32_t count) const override {}  // there may be a billion of them
-    void WriteRun(JQDataWriter*, OrNull<const void*>, int32_t count) const override {}
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 0; }
-    int32_t DefinedType(int32_t fallback) const override { return 0; }
+    void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override {}  // there may be a billion of them
+    void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override {}
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
+    int32_t DefinedType(Bool32 fallback) const override { return 0; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(OrNull<const void*>, OrNull<void*>, CopyFlags flags, OrNull<const JQContext*>) const override { return kNoErr; }
+    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    {
+        return kNoErr;
+    }
     MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsVoid() const override { return true; }

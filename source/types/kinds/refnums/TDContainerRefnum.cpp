@@ -28,7 +28,7 @@ int32_t TDContainerRefnumImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
 }
 
 MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                                ConvertFlags flags) const
 {
     if ((IsQueueRef() || IsNotifierRef()) && (flags & kConvertForProbe) && destinationTD->IsStringOnly() && gCopyDSMechToStringForProbeFunc)
         return gCopyDSMechToStringForProbeFunc(TDR(this), gCopyDataConvertSourceContextForProbe, source, destination);

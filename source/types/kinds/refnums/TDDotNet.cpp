@@ -52,7 +52,7 @@ bool TDDotNetDAZuImp::IsSameAs(const TDOMIdImp& other) const
     return !m_typeName || AreEqual(*m_typeName, *Own(other).m_typeName, true);
 }
 
-uint32_t TDDotNetDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDDotNetDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     if (m_context != Own(*other).m_context)
         return kDiffClass;

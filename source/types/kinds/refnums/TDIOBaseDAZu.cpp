@@ -55,9 +55,9 @@ MgErr TDIOBaseDAZuImp::SetTagTDUserData(OrNull<const JqVariant*> data)
 
 int32_t TDIOBaseDAZuImp::UnephemeralizeTD(Bool32 onlyAsk) { return m_tagTD.Unephemeralize(onlyAsk); }
 
-TDTraverseValue TDIOBaseDAZuImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse)
+TDTraverseValue TDIOBaseDAZuImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse)
 {
-    return m_tagTD.Traverse(visit, data, shouldRecurse);
+    return m_tagTD.Traverse(visit, argument, shouldRecurse);
 }
 
 void TDIOBaseDAZuImp::MemberCloneOrCheckOut(TDOMIdImp& clone) const
@@ -95,7 +95,7 @@ int32_t TDIOBaseDAZuImp::CompareForSorting(const TDOMIdImp* other) const
 
 // Comparison
 
-bool TDIOBaseDAZuImp::CountsTags(int32_t flags)
+bool TDIOBaseDAZuImp::CountsTags(DAZuCmpFlags flags)
 {
     return !(flags & kDAZuSkipTags) && (!(flags & kDAZuClassesOnly) || flags & kDAZuOfTypes);
 }
@@ -107,7 +107,7 @@ bool TDIOBaseDAZuImp::HasSameClassName(const TDIOBaseDAZuImp& other) const
 }
 
 // A tag on one side only counts if it is of a user-defined class.
-uint32_t TDIOBaseDAZuImp::CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, int32_t flags) const
+uint32_t TDIOBaseDAZuImp::CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, DAZuCmpFlags flags) const
 {
     if (!CountsTags(flags))
         return 0;

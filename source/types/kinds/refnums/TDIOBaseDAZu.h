@@ -27,8 +27,8 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: no such tag type
     int32_t UnephemeralizeTD(Bool32 onlyAsk) override;
-    int32_t DefinedType(int32_t fallback) const override { return m_tagTD ? m_tagTD.Imp()->DefinedType(fallback) : 0; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse) override;
+    int32_t DefinedType(Bool32 fallback) const override { return m_tagTD ? m_tagTD.Imp()->DefinedType(fallback) : 0; }
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
     bool IsIOBaseDAZu() const override { return true; }
 
@@ -36,9 +36,9 @@ protected:
     explicit TDIOBaseDAZuImp(RefnumKind kind, OrNull<const char*> className = nullptr);
 
     // For the comparisons of the kinds, with the flags of DAZuCmp. Class names are compared without regard to case.
-    static bool CountsTags(int32_t flags);
+    static bool CountsTags(DAZuCmpFlags flags);
     bool HasSameClassName(const TDIOBaseDAZuImp& other) const;
-    uint32_t CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, int32_t flags) const;
+    uint32_t CmpTagsOfInstruments(const TDIOBaseDAZuImp& other, DAZuCmpFlags flags) const;
 
 private:
     bool WritesTagTD(uint32_t version) const;

@@ -27,7 +27,7 @@ public:
     MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;  // whatever the sub-types
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;  // whatever the sub-types
     bool IsIVIOMId() const override { return true; }
 
 private:

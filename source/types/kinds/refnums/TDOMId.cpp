@@ -77,13 +77,13 @@ TDOMIdImpPtr ConstructEltDAZu(TDDataReader* reader)
 
 // Comparison
 
-uint32_t TDOMIdImp::DAZuCmpCore(const TDOMIdImp*, int32_t) const
+uint32_t TDOMIdImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags) const
 {
     DBG_REPORT(kDWarnInternal, "DAZuCmp: unrecognized DAZuKind " << DbgFmtHex(uint16_t(m_kind), "0x%04x"));
     return kDiffClass;
 }
 
-uint32_t DAZuCmp(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, int32_t flags)
+uint32_t DAZuCmp(const TDOMIdImp* a, OrNull<const TDOMIdImp*> b, DAZuCmpFlags flags)
 {
     const bool isOfOneKind = b && a->GetKind() == b->GetKind() && a->IsBasicDAZu() == b->IsBasicDAZu();
     return isOfOneKind ? a->DAZuCmpCore(b, flags) : kDiffRefnumKind;

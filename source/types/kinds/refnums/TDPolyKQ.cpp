@@ -67,21 +67,25 @@ template <class Result> static Result NoData(const char* message, Result result)
     return result;
 }
 
-int32_t TDPolyKQImp::GetAlignment(OrNull<ITargetPlatformAlignment*>) const { return NoData("What's the caller doing?", 0); }
+int32_t TDPolyKQImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return NoData("What's the caller doing?", 0); }
 MgErr TDPolyKQImp::InflateDefData(void*, int32_t, int32_t) const
 {
     return NoData("InflateDefData makes no sense on a polyKQ TD.", kArgErr);
 }
-MgErr TDPolyKQImp::DeflateData(OrNull<void*>, void*, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
-MgErr TDPolyKQImp::ShrinkData(OrNull<void*>, void*, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
-int32_t TDPolyKQImp::FlatDataSize(OrNull<JQDataWriter*>, OrNull<const void*>) const { return NoData("FlatDataSize makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return NoData("DeflateData makes no sense on a polyKQ TD.", 0); }
+MgErr TDPolyKQImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const { return NoData("ShrinkData makes no sense on a polyKQ TD.", 0); }
+
+int32_t TDPolyKQImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+{
+    return NoData("FlatDataSize makes no sense on a polyKQ TD.", 0);
+}
 
 void TDPolyKQImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const
 {
     reader->SetError(NoData("ReadData does not handle polyKQs!", kArgErr));
 }
 
-void TDPolyKQImp::WriteDatum(JQDataWriter* writer, OrNull<const void*>) const
+void TDPolyKQImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     writer->SetError(NoData("WriteData does not handle polyKQs!", kArgErr));
 }

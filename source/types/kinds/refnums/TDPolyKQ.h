@@ -22,7 +22,7 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsPolyKQ() const override { return true; }
 
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 0; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;

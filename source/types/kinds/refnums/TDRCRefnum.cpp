@@ -243,7 +243,7 @@ void TDRCRefnumImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
         *static_cast<uint32_t*>(datum) = 0;
 }
 
-void TDRCRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*>) const { writer->WriteU32(0); }
+void TDRCRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WriteU32(0); }
 
 // The objects of tags are found again by their names.
 
@@ -255,7 +255,7 @@ static MgErr FindRefObj(OrNull<LStrHandle> name, uint32_t* refnum, const TDR& ty
     return gFindRefObjTDRProc ? gFindRefObjTDRProc(*name, refnum, type) : kNotSupportedErr;
 }
 
-void TDRCRefnumImp::ReadName(JQDataReader* reader, void* datum) const
+void TDRCRefnumImp::ReadName(JQDataReader* reader, OrNull<void*> datum) const
 {
     auto* const refnum = static_cast<uint32_t*>(datum);
     const AutoDSHandle<LStrHandle> name(reader->ReadLStr());

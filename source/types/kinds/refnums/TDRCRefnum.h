@@ -65,7 +65,7 @@ protected:
     using TDRefnumImp::TDRefnumImp;
 
     // The data of tags. An unknown name ends the reading with an error.
-    void ReadName(JQDataReader* reader, void* datum) const;
+    void ReadName(JQDataReader* reader, OrNull<void*> datum) const;
     void WriteName(JQDataWriter* writer, OrNull<const void*> datum) const;
 
 private:

@@ -87,11 +87,11 @@ void TDRefnumImp::SetContext(OrNull<const JQContext*> context)
         own->SetContext(context);
 }
 
-TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
+TDTraverseValue TDRefnumImp::TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement)
 {
-    TDTraverseValue result = visit(this, data, replacement);
-    if (!result && !*replacement && m_daZu && shouldRecurse(this, data))
-        result = (IsCheckedIn() ? m_daZu.Get() : OrThrow(OwnDAZu()))->TraverseTD(visit, data, shouldRecurse);
+    TDTraverseValue result = visit(this, argument, replacement);
+    if (!result && !*replacement && m_daZu && shouldRecurse(this, argument))
+        result = (IsCheckedIn() ? m_daZu.Get() : OrThrow(OwnDAZu()))->TraverseTD(visit, argument, shouldRecurse);
     return result == kTDTraverseSkip ? kTDTraverseOn : result;
 }
 
@@ -123,7 +123,7 @@ MgErr TDRefnumImp::ConstructTD(TDDataReader* reader)
     return m_daZu ? m_daZu->ConstructDAZu(reader) : kFailureErr;
 }
 
-TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr& err)
+TDImpPtr TDRefnumsFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const auto kind = RefnumKind(reader->ReadI16());
     if (TDRefnumFactory* const factory = RefnumFactoryOf(kind))
@@ -175,7 +175,7 @@ int32_t TDRefnumImp::CompareForSorting(const TDImp* other) const
 
 // Data
 
-int32_t TDRefnumImp::DefinedType(int32_t) const { return uint16_t(GetDAZuKind()) < kRefNone; }
+int32_t TDRefnumImp::DefinedType(Bool32) const { return uint16_t(GetDAZuKind()) < kRefNone; }
 
 int32_t TDRefnumImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
 {
@@ -204,7 +204,7 @@ void TDRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) co
     writer->WriteU32(refnum && others ? others->Sent(TDR(this), refnum) : refnum);
 }
 
-MgErr TDRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<uint32_t*>(destination) = *static_cast<const uint32_t*>(source);
     return kNoErr;

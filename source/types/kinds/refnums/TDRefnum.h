@@ -25,13 +25,13 @@ public:
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRefnum() const override { return true; }
-    TDTraverseValue TraverseTD(TDTraverseProc visit, void* data, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
+    TDTraverseValue TraverseTD(TDTraverseProc visit, OrNull<void*> argument, TDShouldRecurseProc shouldRecurse, TDImpPtr* replacement) override;
     const JQContext* GetContext() const override { return m_daZu ? m_daZu->GetContext() : nullptr; }
     void SetContext(OrNull<const JQContext*> context) override;
     bool HoldsContext() const override { return m_daZu && m_daZu->HoldsContext(); }
 
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 4; }
-    int32_t DefinedType(int32_t fallback) const override;
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
+    int32_t DefinedType(Bool32 fallback) const override;
     int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return !IsRefnumTag() && !IsUDClassInst(); }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
@@ -76,6 +76,6 @@ public:
 // Reads the kind and leaves the rest to the factory of that kind.
 class TDRefnumsFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDRefnumsFactory gRefnumFactory;

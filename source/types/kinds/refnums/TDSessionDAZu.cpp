@@ -16,7 +16,7 @@ static bool SameName(OrNull<const char*> a, OrNull<const char*> b) { return !Str
 
 void TDIOOMIdImp::Accept(ITDVisitor* visitor) { OMIdAcceptAs<TDRIOOMId, TDWIOOMId>(this, visitor); }
 
-uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     const auto& id = static_cast<const TDIOOMIdImp&>(*other);
     if (HasSameClassName(id))
@@ -31,7 +31,7 @@ uint32_t TDIOOMIdImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
 // User-defined refnums
 
 TDUserDefinedDAZuImp::TDUserDefinedDAZuImp(RefnumKind kind, OrNull<const char*> kindName,
-    OrNull<const char*> className) : TDIOBaseDAZuImp(kind, className)
+                                           OrNull<const char*> className) : TDIOBaseDAZuImp(kind, className)
 {
     if (kindName)
         m_kindName = kindName;
@@ -85,7 +85,7 @@ MgErr TDUserDefinedDAZuImp::ConstructDAZu(TDDataReader* reader)
 }
 
 // Of the same kind name.
-uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, int32_t flags) const
+uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, DAZuCmpFlags flags) const
 {
     const char *const own = GetIOClassName(), *const others = other.GetIOClassName();
     if (!own || !others || HasSameClassName(other))
@@ -102,7 +102,7 @@ uint32_t TDUserDefinedDAZuImp::CmpClasses(const TDUserDefinedDAZuImp& other, int
     return flags & kDAZuAllowRelated && gObjectManagerForTDCore->OMIsParent(id, otherId) ? kDiffConvert : kDiffClass;
 }
 
-uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDUserDefinedDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     static constexpr uint32_t kDecidedForVariables = 0x7FC0;
     if (this == other)

@@ -9,7 +9,7 @@ public:
 
     TDOMIdImpPtr NewInstance() const override { return new TDIOOMIdImp(GetKind(), GetIOClassName()); }
     void Accept(ITDVisitor* visitor) override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsIOOMId() const override { return true; }
 };
 
@@ -28,11 +28,11 @@ public:
     MgErr ConstructDAZu(TDDataReader* reader) override;
     void Accept(ITDVisitor* visitor) override;
     int32_t CompareForSorting(const TDOMIdImp* other) const override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsUserDefinedDAZu() const override { return true; }
 
 private:
-    uint32_t CmpClasses(const TDUserDefinedDAZuImp& other, int32_t flags) const;
+    uint32_t CmpClasses(const TDUserDefinedDAZuImp& other, DAZuCmpFlags flags) const;
 
     std::optional<std::string> m_kindName;
 };

@@ -42,7 +42,7 @@ public:
     explicit TDUserDefinedRefnumImp(const TDOMIdImpPtr& daZu) : TDUDRefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDUserDefinedRefnumImp; }
     int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
-        MgErr& err) const override;
+                                        MgErr& err) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsUserDefinedRef() const override { return true; }
     bool IsFPGAInterfaceType() const override;

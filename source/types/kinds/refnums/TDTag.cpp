@@ -33,7 +33,7 @@ void TDUserDefinedTagImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRUserDefine
 
 // Content
 
-void TDTagBaseImp::SetTagType(int32_t tagType)
+void TDTagBaseImp::SetTagType(TagTypeNumber tagType)
 {
     if (tagType == m_tagType)
         return;
@@ -45,7 +45,7 @@ void TDTagBaseImp::SetTagType(int32_t tagType)
     m_tagType = tagType;
 }
 
-void TDWTagBase::SetTagType(int32_t tagType)
+void TDWTagBase::SetTagType(TagTypeNumber tagType)
 {
     if (m_td)
         Imp()->SetTagType(tagType);
@@ -78,7 +78,7 @@ MgErr TDUserDefinedTagImp::SetTagClass(OrNull<ConstPStr> name)
     return CodeOf([&] { m_tagClass = std::string(name, name + size); });
 }
 
-TDWUserDefinedTag::TDWUserDefinedTag(ConstPStr tagClass) : TDWOfKind(TDImpPtr(new TDUserDefinedTagImp))
+TDWUserDefinedTag::TDWUserDefinedTag(OrNull<ConstPStr> tagClass) : TDWOfKind(TDImpPtr(new TDUserDefinedTagImp))
 {
     if (SetTagClass(tagClass))
         throw std::bad_alloc();
@@ -251,7 +251,7 @@ static int16_t ReadTagType(TDDataReader* reader)
     return swapped;
 }
 
-TDImpPtr TDTagFactory::CreateNewInstance(TDDataReader* reader, int16_t, MgErr&)
+TDImpPtr TDTagFactory::CreateNewInstance(TDDataReader* reader, FileTypeCode, MgErr& err)
 {
     const int32_t size = reader->ReadI32();
     const int16_t tagType = ReadTagType(reader);

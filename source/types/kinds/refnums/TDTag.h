@@ -6,13 +6,16 @@
 #include "types/kinds/refnums/TDUserData.h"
 #include <string>
 
+// What a tag names: kAnyTag, kUserDefinedTag, or one of TagType in instruments/TagLists.h. Files may have others.
+using TagTypeNumber = int32_t;
+
 constexpr int32_t kAnyTag = 0;          // of GetTagTD
 constexpr int32_t kUserDefinedTag = 5;  // always of a TDUserDefinedTagImp, and never of another
 
 class TDTagBaseImp : public TDStringBaseImp {
 public:
     int32_t GetTagType() const { return m_tagType; }
-    void SetTagType(int32_t tagType);  // reported and refused: from or to kUserDefinedTag
+    void SetTagType(TagTypeNumber tagType);  // reported and refused: from or to kUserDefinedTag
     const JqVariant* GetUserData() const { return m_userData.Get(); }
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
@@ -32,7 +35,7 @@ public:
     bool HoldsContext() const override { return true; }
 
 protected:
-    TDTagBaseImp(int32_t tagType, int32_t size) : TDStringBaseImp(size), m_tagType(tagType) {}
+    TDTagBaseImp(TagTypeNumber tagType, DeclaredSize size) : TDStringBaseImp(size), m_tagType(tagType) {}
 
     virtual uint32_t CmpTagClass(const TDImp* other) const { return 0; }  // of comparable tags
 
@@ -48,14 +51,14 @@ private:
 
 class TDTagImp : public TDTagBaseImp {
 public:
-    explicit TDTagImp(int32_t tagType = kAnyTag, int32_t size = kVariableSize) : TDTagBaseImp(tagType, size) {}
+    explicit TDTagImp(TagTypeNumber tagType = kAnyTag, DeclaredSize size = kVariableSize) : TDTagBaseImp(tagType, size) {}
     TDImpPtr NewInstance() const override { return new TDTagImp; }
     void Accept(ITDVisitor* visitor) override;
 };
 
 class TDUserDefinedTagImp : public TDTagBaseImp {
 public:
-    explicit TDUserDefinedTagImp(int32_t size = kVariableSize) : TDTagBaseImp(kUserDefinedTag, size) {}
+    explicit TDUserDefinedTagImp(DeclaredSize size = kVariableSize) : TDTagBaseImp(kUserDefinedTag, size) {}
 
     bool HasTagClass() const { return !m_tagClass.empty(); }
     ConstPStr GetTagClass() const { return HasTagClass() ? reinterpret_cast<ConstPStr>(m_tagClass.data()) : nullptr; }
@@ -92,26 +95,26 @@ class TDWTagBase : public TDWOfKind<TDWStringBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
     TDTagBaseImp* Imp() const { return static_cast<TDTagBaseImp*>(m_td.Get()); }
-    void SetTagType(int32_t tagType);
+    void SetTagType(TagTypeNumber tagType);
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data) { return m_td ? Imp()->SetUserData(data) : kArgErr; }
 };
 
 class TDWTag : public TDWOfKind<TDWTagBase, &TDImp::IsTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWTag(int32_t tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
+    explicit TDWTag(TagTypeNumber tagType, OrNull<const char*> label = nullptr) : TDWOfKind(TDLabelled(new TDTagImp(tagType), label)) {}
 };
 
 class TDRTag : public TDROfKind<TDRTagBase, &TDImp::IsTag> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRTag(int32_t tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
+    explicit TDRTag(TagTypeNumber tagType, OrNull<const char*> label = nullptr) : TDROfKind(TDWTag(tagType, label)) {}
 };
 
 class TDWUserDefinedTag : public TDWOfKind<TDWTagBase, &TDImp::IsUserDefinedTag> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWUserDefinedTag(ConstPStr tagClass);
+    explicit TDWUserDefinedTag(OrNull<ConstPStr> tagClass);
     TDUserDefinedTagImp* Imp() const { return static_cast<TDUserDefinedTagImp*>(m_td.Get()); }
     template <class Text> [[nodiscard]] MgErr SetTagClass(const Text* name) { return m_td ? Imp()->SetTagClass(name) : kArgErr; }
 };
@@ -130,6 +133,6 @@ const TDR& GetTagTD();
 // Reads what kind of tag it is, and with it which class it gets.
 class TDTagFactory final : public TDTypeFactory {
 public:
-    TDImpPtr CreateNewInstance(TDDataReader* reader, int16_t typeCode, MgErr& err) override;
+    TDImpPtr CreateNewInstance(TDDataReader* reader, FileTypeCode typeCode, MgErr& err) override;
 };
 inline constinit TDTagFactory gTagFactory;

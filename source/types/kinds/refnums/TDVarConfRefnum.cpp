@@ -25,7 +25,7 @@ bool TDVarConfDAZuImp::IsSameAs(const TDOMIdImp& other) const
            (TDOMIdImp::IsSameAs(other) && other.IsVarConfDAZu() && m_version == VarConf(other).m_version && m_name == VarConf(other).m_name);
 }
 
-uint32_t TDVarConfDAZuImp::DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const
+uint32_t TDVarConfDAZuImp::DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const
 {
     if (m_name == VarConf(*other).m_name)
         return 0;
@@ -126,7 +126,7 @@ static int32_t CountRecords(OrNull<UHandle> block)
     return count;
 }
 
-int32_t TDVarConfRefnumImp::VerifyData(OrNull<const void*> datum, const JQContext*) const
+int32_t TDVarConfRefnumImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
 {
     const void* const block = *static_cast<const void* const*>(datum);
     if (!block || DSIsValidHandle(block))
@@ -151,8 +151,10 @@ MgErr TDVarConfRefnumImp::DeflateData(OrNull<void*> start, void* end, Bool32 dis
     return released;
 }
 
-MgErr TDVarConfRefnumImp::ShrinkData(OrNull<void*> start, void* end,
-    Bool32 keepElements) const { return keepElements ? 0 : DeflateData(start, end, true); }
+MgErr TDVarConfRefnumImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+{
+    return keepElements ? 0 : DeflateData(start, end, true);
+}
 
 MgErr TDVarConfRefnumImp::ResetToDefaultData(OrNull<void*> datum) const
 {
@@ -176,7 +178,7 @@ void TDVarConfRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> da
     writer->WriteI32(records);
 }
 
-MgErr TDVarConfRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDVarConfRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     if (*static_cast<const UHandle*>(destination))
         DBG_REPORT(kDWarnInternal, "I wasn't expecting the dest to be allocated already");
@@ -184,7 +186,7 @@ MgErr TDVarConfRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> des
 }
 
 MgErr TDVarConfRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
-    ConvertFlags flags) const
+                                              ConvertFlags flags) const
 {
     if (!destinationTD->IsVarConfRef()) {
         DBG_REPORT(kDWarn, "Unexpected dest type tcDst=" << DbgFmtHex(destinationTD->GetTypeCode(), "0x%04x")

@@ -21,7 +21,7 @@ public:
     MgErr FlattenDAZuPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructDAZu(TDDataReader* reader) override;  // kFailureErr: of another layout
     void Accept(ITDVisitor* visitor) override;
-    uint32_t DAZuCmpCore(const TDOMIdImp* other, int32_t flags) const override;
+    uint32_t DAZuCmpCore(const TDOMIdImp* other, DAZuCmpFlags flags) const override;
     bool IsVarConfDAZu() const override { return true; }
 
 private:
@@ -66,7 +66,7 @@ public:
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
     MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
     // Flattened data have the number of records, and nothing of them: reading gives null.
-    int32_t FlatDataSize(OrNull<JQDataWriter*>, OrNull<const void*>) const override { return 4; }
+    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override { return 4; }
     bool IsFlatDataFixedSize() const override { return false; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;

@@ -22,7 +22,7 @@ uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return 
 
 // Data in memory
 
-int32_t TDPathImp::VerifyData(OrNull<const void*> datum, const JQContext*) const
+int32_t TDPathImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
 {
     const Path path = PathOf(datum);
     return !path || PathDataIsSound(path) ? 0 : ReportUnsound(datum);
@@ -59,9 +59,9 @@ MgErr TDPathImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) con
     return 0;
 }
 
-MgErr TDPathImp::ShrinkData(OrNull<void*> start, void*, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
+MgErr TDPathImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
 
-MgErr TDPathImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDPathImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     return CopyPath(PathOf(source), static_cast<Path*>(destination));
 }

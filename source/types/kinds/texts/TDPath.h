@@ -5,7 +5,7 @@
 
 class TDPathImp : public TDStringBaseImp {
 public:
-    explicit TDPathImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+    explicit TDPathImp(DeclaredSize size = kVariableSize) : TDStringBaseImp(size) {}
 
     TDTypeCode GetTypeCode() const override { return kTCPath; }
     TDImpPtr NewInstance() const override { return new TDPathImp; }
@@ -14,7 +14,7 @@ public:
     bool IsPath() const override { return true; }
 
     int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;
-    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*>) const override { return 4; }
+    int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;  // the empty path
     MgErr ResetToDefaultData(OrNull<void*> datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
@@ -30,13 +30,13 @@ public:
 class TDWPath : public TDWOfKind<TDWStringBase, &TDImp::IsPath> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWPath(OrNull<const char*> label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDPathImp(size), label)) {}
+    explicit TDWPath(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDWOfKind(TDLabelled(new TDPathImp(size), label)) {}
 };
 
 class TDRPath : public TDROfKind<TDRStringBase, &TDImp::IsPath> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRPath(OrNull<const char*> label, int32_t size = kVariableSize) : TDROfKind(TDWPath(label, size)) {}
+    explicit TDRPath(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWPath(label, size)) {}
 };
 
 const TDR& GetPathTD();

@@ -16,13 +16,13 @@ static LStrHandle TextOf(const void* datum) { return *static_cast<const LStrHand
 
 // The type
 
-void TDStringBaseImp::SetSize(int32_t size)
+void TDStringBaseImp::SetSize(DeclaredSize size)
 {
     ClearHash();
     m_size = size;
 }
 
-void TDWStringBase::SetSize(int32_t size)
+void TDWStringBase::SetSize(DeclaredSize size)
 {
     if (m_td)
         static_cast<TDStringBaseImp*>(m_td.Get())->SetSize(size);
@@ -103,14 +103,14 @@ uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, CmpFlags flags) const
 
 int32_t TDStringBaseImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-int32_t TDStringBaseImp::ReportUnsound(const void* datum) const
+int32_t TDStringBaseImp::ReportUnsound(OrNull<const void*> datum) const
 {
     DBG_REPORT(kDPrintf, "##VerifyData err " << DbgFmtHex(kBadStringData) << " at type=" << DbgFmtHex(GetTypeCode(), "0x%04x")
                                              << ", data=" << DbgFmtPtr(datum));
     return kBadStringData;
 }
 
-int32_t TDStringBaseImp::VerifyData(OrNull<const void*> datum, const JQContext*) const
+int32_t TDStringBaseImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
 {
     const LStrHandle text = TextOf(datum);
     if (!text)
@@ -173,7 +173,7 @@ MgErr TDStringBaseImp::StoreCopy(OrNull<LStrHandle> text, void* datum) const
     return CopyBndFixString(text, destination, m_size);
 }
 
-MgErr TDStringBaseImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDStringBaseImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     return StoreCopy(TextOf(source), destination);
 }
@@ -190,7 +190,7 @@ MgErr TDStringBaseImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<co
 
 // Flattened data
 
-int32_t TDStringBaseImp::FlatDataSize(OrNull<JQDataWriter*>, OrNull<const void*> datum) const
+int32_t TDStringBaseImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
 {
     if (datum)
         return kLStrHeader + (TextOf(datum) ? (*TextOf(datum))->cnt : 0);

@@ -9,7 +9,7 @@
 class TDStringBaseImp : public TDImp {
 public:
     int32_t GetSize() const { return m_size; }
-    void SetSize(int32_t size);
+    void SetSize(DeclaredSize size);
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_size; }
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
@@ -38,12 +38,12 @@ public:
     MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
 
 protected:
-    explicit TDStringBaseImp(int32_t size = kVariableSize) : m_size(size) {}
+    explicit TDStringBaseImp(DeclaredSize size = kVariableSize) : m_size(size) {}
 
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
     uint32_t CmpTextTD(const TDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
     uint32_t CmpOwnKind(const TDImp* other) const;                // the CmpTD of kinds that compare with nothing else
-    int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
+    int32_t ReportUnsound(OrNull<const void*> datum) const;       // gives kBadStringData
 
 private:
     MgErr ReadString(JQDataReader* reader, LStrHandle* string) const;
@@ -62,5 +62,5 @@ public:
 class TDWStringBase : public TDWOfKind<TDW, &TDImp::IsStringBase> {
 public:
     using TDWOfKind::TDWOfKind;
-    void SetSize(int32_t size);
+    void SetSize(DeclaredSize size);
 };

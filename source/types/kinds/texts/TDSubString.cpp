@@ -53,7 +53,7 @@ TDRString::TDRString(const TDRSubString& view) : TDROfKind(WithContentOf<TDStrin
 
 // Data in memory
 
-int32_t TDSubStringImp::VerifyData(OrNull<const void*> datum, const JQContext*) const
+int32_t TDSubStringImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
 {
     const SString& view = View(datum);
     const bool isSound = view.length > 0 ? view.text && view.stride == 1 : view.length == 0 && uint32_t(view.stride) <= 1;
@@ -74,7 +74,7 @@ MgErr TDSubStringImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) con
 
 MgErr TDSubStringImp::ResetToDefaultData(OrNull<void*> datum) const { return TDImp::ResetToDefaultData(datum); }
 
-MgErr TDSubStringImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*>) const
+MgErr TDSubStringImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<SString*>(destination) = View(source);
     return kNoErr;

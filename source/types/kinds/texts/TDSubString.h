@@ -9,7 +9,7 @@ class TDRString;
 
 class TDSubStringImp : public TDStringBaseImp {
 public:
-    explicit TDSubStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+    explicit TDSubStringImp(DeclaredSize size = kVariableSize) : TDStringBaseImp(size) {}
 
     TDTypeCode GetTypeCode() const override { return kTCSubString; }
     TDImpPtr NewInstance() const override { return new TDSubStringImp; }
@@ -24,8 +24,8 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr ResetToDefaultData(OrNull<void*> datum) const override;
-    MgErr DeflateData(OrNull<void*>, void*, Bool32 dispose) const override { return 0; }
-    MgErr ShrinkData(OrNull<void*>, void*, Bool32 keepElements) const override { return 0; }
+    MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
+    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override { return 0; }
     int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kArgErr: data are read as strings
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
@@ -38,13 +38,13 @@ public:
 class TDWSubString : public TDWOfKind<TDWStringBase, &TDImp::IsSubStringOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWSubString(OrNull<const char*> label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDSubStringImp(size), label)) {}
+    explicit TDWSubString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDWOfKind(TDLabelled(new TDSubStringImp(size), label)) {}
 };
 
 class TDRSubString : public TDROfKind<TDRStringBase, &TDImp::IsSubStringOnly> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRSubString(OrNull<const char*> label, int32_t size = kVariableSize) : TDROfKind(TDWSubString(label, size)) {}
+    explicit TDRSubString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWSubString(label, size)) {}
     explicit TDRSubString(const TDRString& string);  // views of such strings
 };
 
