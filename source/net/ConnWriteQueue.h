@@ -37,7 +37,7 @@ private:
     ConnWriteQueElm *m_next = nullptr, *m_previous = nullptr;
     struct Mark {
         uint32_t number = 0;              // 0: it is in no bucket
-        ConnWriteQueElm* next = nullptr;  // in the same bucket
+        ConnWriteQueElm *next = nullptr, *previous = nullptr;  // in the same bucket
     };
     Mark m_key, m_channel;
     bool m_passesOthers = false;
@@ -94,18 +94,22 @@ private:
         ConnWriteQueElm*& Bucket(uint32_t number) { return m_buckets[(number * 0x9E3779B1u) >> 22]; }
         void Add(ConnWriteQueElm* element, uint32_t number)
         {
-            element->*mark = {number, number ? Bucket(number) : nullptr};
+            ConnWriteQueElm* const next = number ? Bucket(number) : nullptr;
+            element->*mark = {number, next, nullptr};
+            if (next)
+                (next->*mark).previous = element;
             if (number)
                 Bucket(number) = element;
         }
-        void Remove(const ConnWriteQueElm* element)
+        void Remove(const ConnWriteQueElm* element)  // thousands may be about one unit
         {
-            if (!(element->*mark).number)
-                return;
-            ConnWriteQueElm** link = &Bucket((element->*mark).number);
-            while (*link != element)
-                link = &((*link)->*mark).next;
-            *link = (element->*mark).next;
+            const ConnWriteQueElm::Mark& own = element->*mark;
+            if (own.next)
+                (own.next->*mark).previous = own.previous;
+            if (own.previous)
+                (own.previous->*mark).next = own.next;
+            else if (own.number)
+                Bucket(own.number) = own.next;
         }
 
     private:

@@ -8,15 +8,16 @@
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
 #include <thread>
+#include <unordered_map>
 #include <utility>
 
 namespace fq::jq::remoteobject {
 
 namespace {
-// All remote objects there are. Protocols look for them on threads of their own.
+// All remote objects there are, by their own numbers. Protocols look for them on threads of their own.
 struct ObjectList {
     Lock<"remote objects"> lock;
-    std::vector<RemoteObj*> objects;
+    std::unordered_map<uint32_t, RemoteObj*> objects;
 };
 }  // namespace
 
@@ -72,18 +73,16 @@ RemoteObj::RemoteObj(RDomain rDomain, bool isServer)
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
-    m_place = all.objects.size();
-    all.objects.push_back(this);
+    if (!GetSelfRef())
+        throw std::bad_alloc();  // nobody would find it
+    all.objects.emplace(GetSelfRef(), this);
 }
 
 RemoteObj::~RemoteObj()
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
-    RemoteObj* const last = all.objects.back();  // takes the place: there may be thousands
-    last->m_place = m_place;
-    all.objects[m_place] = last;
-    all.objects.pop_back();
+    all.objects.erase(GetSelfRef());
 }
 
 int32_t RemoteObj::LiveCount()
@@ -97,16 +96,17 @@ RemoteObj* RemoteObj::Find(uint32_t serverRef, RDomain rDomain)
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
-    const auto found = std::find_if(all.objects.begin(), all.objects.end(), [&](const RemoteObj* object) {
-        return object->m_serverRef == serverRef && object->m_rDomain == rDomain;
-    });
+    const auto isMeant = [&](const auto& each) { return each.second->m_serverRef == serverRef && each.second->m_rDomain == rDomain; };
+    auto found = all.objects.find(serverRef);
+    if (found == all.objects.end() || !isMeant(*found))  // mirrors go by the number that their server has elsewhere
+        found = std::ranges::find_if(all.objects, isMeant);
     if (found == all.objects.end()) {
         DBG_REPORT(kDPrintf, "Fail to find serverRef = " << serverRef);
         return nullptr;
     }
-    if ((*found)->m_isServer && (*found)->GetSelfRef() != serverRef)
+    if (found->second->m_isServer && found->first != serverRef)
         DBG_REPORT(kDWarnInternal, "For RemoteObj m_ServerRef != GetSelfRef");
-    return *found;
+    return found->second;
 }
 
 void RemoteObj::ServerClientTransition(bool toServer)

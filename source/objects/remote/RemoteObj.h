@@ -67,7 +67,6 @@ private:
     bool m_isServer;
     uint32_t m_serverRef;
     boost::container::small_vector<RChannel*, 2> m_channels;  // mostly the object's own
-    size_t m_place;  // in the list of all objects
 };
 
 // Delivers to an object of this process.
