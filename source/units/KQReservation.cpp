@@ -458,7 +458,7 @@ void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve)
 {
     Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoSubUnits(unit); });
 }
-void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve)
+void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve)
 {
     Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoDataSpace(dataSpace); });
 }

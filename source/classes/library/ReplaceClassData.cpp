@@ -35,7 +35,7 @@ MgErr ReplaceClassDataEverywhere(OMUDClass* cls)
     return first;
 }
 
-MgErr ReplaceClassDataInRecord(const TDR& type, void* data, OMUDClass* cls)
+MgErr ReplaceClassDataInRecord(const TDR& type, OrNull<void*> data, OMUDClass* cls)
 {
     const bool hasElements = type.IsClust() && TDRCluster(type).GetNumElts();
     return hasElements ? ReplaceDataVisitorFunction(type, static_cast<uint8_t*>(data), cls) : kNoErr;

@@ -32,12 +32,12 @@ public:
     bool EqualsKind(RefnumKind kind) const override { return kind == kRefUDClassInst; }
     bool EqualsKind(const TDROMId& id) const override { return EqualsKind(id.GetKind()); }
     bool ProviderExists(const TDROMId&, OrNull<const JQContext*>) override { return !Init(); }
-    OMClass* DAZuExists(const TDROMId& id, OrNull<const JQContext*> context) override;
+    OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context) override;
     MgErr CreateCacheForId(const TDROMId&) override { return kNotSupportedErr; }
     MgErr AddClass(OMClass* cls) override;
     MgErr RemoveClass(OMClass* cls) override;
     MgErr AddClass(const TDROMId&, const std::string& name, const std::string& localName, const std::string& dataName) override { return kArgErr; }
-    bool IsParent(const TDROMId& ancestor, const TDROMId& cls) override;  // a class counts as its own
+    bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls) override;  // a class counts as its own
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
@@ -57,11 +57,11 @@ public:
 private:
     friend MgErr RemoveZombie(OMUDClass* cls);
     friend MgErr ReplaceClassDataInContext(OMUDClass* old);
-    friend MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
-    friend MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OMUDClass** made, bool goesWhenUnused);
+    friend MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
+    friend MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused);
     friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
                                     OrNull<OMUDClass**> made);
-    friend bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> context, OrNull<OMUDClass**> found, ClassLookup lookup);
+    friend bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
 
     // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
     struct Construction {
@@ -108,15 +108,15 @@ struct FoundClassDeletor {
 using FoundClass = AutoRelease<OMUDClass, FoundClassDeletor>;
 
 OMUDClass* UltimateBaseClass();  // without a reference for the caller
-bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> context, OrNull<OMUDClass**> found, ClassLookup lookup);
+bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
 MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found);  // always kNoErr; without a class *found stays
-[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr AddOrGetClass(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
 // A null id is one of no class.
-[[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> context, OMUDClass** found, ClassLookup lookup);
-[[nodiscard]] MgErr AddOrGetClass(const TDR& type, OrNull<const JQContext*> context, OMUDClass** found, ClassLookup lookup);
-[[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made);
+[[nodiscard]] MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr AddOrGetClass(const TDR& type, OrNull<const JQContext*> contextOrAny, OMUDClass** found, ClassLookup lookup);
+[[nodiscard]] MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
 // Gives the class itself if somebody has loaded it meanwhile.
-[[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OMUDClass** made, bool goesWhenUnused = false);
+[[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
                                        OrNull<OMUDClass**> made);
 MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them

@@ -170,7 +170,7 @@ MgErr RemoteObj::RemoveRChannel(OrNull<RChannel*> channel)
 }
 
 // A delivery may add or remove channels.
-template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send send)
+template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRefOrNone, Send send)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);
@@ -178,7 +178,7 @@ template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send se
     delivery.next = std::exchange(deliveries.running, &delivery);
     while (delivery.place < delivery.end) {
         RChannel* const channel = m_channels[delivery.place++];
-        if (exceptRef && channel->GetSelfRef() == exceptRef)
+        if (exceptRefOrNone && channel->GetSelfRef() == exceptRefOrNone)
             continue;
         delivery.channel = channel;
         lock.unlock();
@@ -193,16 +193,16 @@ template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send se
     deliveries.Remove(&delivery);
 }
 
-CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRef)
+CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRefOrNone)
 {
-    ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(transaction); });
+    ForEachChannel(exceptRefOrNone, [&](RChannel* channel) { channel->SendCommit(transaction); });
     return nullptr;
 }
 
-CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRef)
+CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRefOrNone)
 {
     if (!(method.Flags() & kServerOnly))
-        ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(m_serverRef, method); });
+        ForEachChannel(exceptRefOrNone, [&](RChannel* channel) { channel->SendCommit(m_serverRef, method); });
     else if (m_isServer)
         method.Execute(this);
     return nullptr;
@@ -268,19 +268,19 @@ MgErr RemoteObj::CommitLocal(BinDataReader& reader, CallReturned* result)
     return RTransaction::ExecuteFlattened(m_rDomain, reader, this, result);
 }
 
-MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t exceptRef)
+MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t exceptRefOrNone)
 {
     if (RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain()))
-        object->Commit(transaction, exceptRef);
+        object->Commit(transaction, exceptRefOrNone);
     return kNoErr;
 }
 
-MgErr RChannel::ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRef)
+MgErr RChannel::ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRefOrNone)
 {
     CountedPtr<RTransaction> transaction;
     if (const MgErr err = RTransaction::UnFlatten(rDomain, reader, &transaction))
         return err;
-    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, exceptRef);
+    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, exceptRefOrNone);
 }
 
 MgErr LocalChannel::SendCommit(const RTransaction& transaction)

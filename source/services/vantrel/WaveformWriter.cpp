@@ -169,7 +169,7 @@ void Writing::WriteLines(const JQDataPtr& states, const VantrelPlace& place)
 
 }  // namespace
 
-MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataTypeIndex, const void* names, OrNull<void*> namesOut,
+MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataTypeIndex, OrNull<const void*> names, OrNull<void*> namesOut,
                    int32_t namesTypeIndex, OrNull<LStrHandle*> group, VntLayout layout)
 {
     MgErr warning = kNoErr;
