@@ -137,7 +137,7 @@ MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OrNull<OccurProc
         if (!handler)
             return kArgErr;
         TakeOff(gOccState.handlerTimeouts, handler);
-        Occ* occurrence = FindOccurrence(occurrenceOrNoneCookie);
+        Occ* occurrence = FindOccurrence(occurrenceCookie);
         bool stays = occurrence && handler->occurrence == occurrence;
         if (!proc && !stays)
             problem = kNoCallback;
