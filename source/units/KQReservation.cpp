@@ -303,6 +303,8 @@ void KQReservation::RunProcs(DataSpace* dataSpace)
     DataSpace* const outer = std::exchange(m_pass->current, dataSpace);
     CallReserveProc(header);
     m_pass->current = outer;
+    if (m_reserve)
+        Component<IUDClass>::Get().ReplaceOldValues(dataSpace);
     if (!m_reserve)
         ForgetReservations(header);
     else if (header->paramTable)

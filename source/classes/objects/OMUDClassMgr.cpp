@@ -3,6 +3,7 @@
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/ClassTypes.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/ReplaceData.h"
 #include "components/Alert.h"
 #include "context/JQContext.h"
 #include "core/DebugStream.h"
@@ -464,6 +465,23 @@ MgErr OMUDClassMgr::SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull
         return kFailureErr;
     }
     return err;
+}
+
+// The class that took the old one's place may have gone since.
+void OMUDClassMgr::ReplaceOldValues(DataSpace* dataSpace)
+{
+    if (!m_leftOut.erase(dataSpace))
+        return;
+    bool anyLeft = false;
+    for (int32_t i = 0; i < m_zombies.Count(); i++) {
+        OMUDClass *const old = UDClassAt(m_zombies, i), *now = nullptr;
+        const LinkIdentity& identity = old->GetIdentity();
+        if (FindClassByName(identity.GetName(), identity.GetContext(), &now, kFindClass))
+            ReplaceClassValuesInDS(dataSpace, old, FoundClass(now));
+        anyLeft |= old->InflationCount() > 0;
+    }
+    if (!anyLeft)
+        m_leftOut.clear();
 }
 
 // Not all values lie where a replacement finds them: some wait in queues.

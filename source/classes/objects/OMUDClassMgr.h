@@ -6,9 +6,11 @@
 #include "objects/OMClassMgr.h"
 #include "types/kinds/refnums/TDUDClassInst.h"
 #include <map>
+#include <set>
 #include <thread>
 #include <vector>
 
+class DataSpace;
 class Gexon;
 class LinkIdentity;
 class OMUDClass;
@@ -47,6 +49,11 @@ public:
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
     // Data of a placeholder by that class's name become data of the class. Without one nothing happens.
     MgErr TakePlaceOfPlaceholder(OMUDClass* cls);
+
+    // Data spaces that ran while a class was replaced, and keep its old values until they are reserved for their next run. Some may
+    // have gone since.
+    std::set<const DataSpace*>& LeftOut() { return m_leftOut; }
+    void ReplaceOldValues(DataSpace* dataSpace);  // if it is one of these
 
     // As FindClassByName. Ids remember what was found, since every value that is read, copied or made asks for the class of its
     // type.
@@ -94,6 +101,7 @@ private:
     std::multimap<int32_t, OMUDClass*> m_byName;  // by the buckets of all names that the classes have and had
     OMRefList<OMClass*> m_zombies;
     Construction* m_underConstruction = nullptr;
+    std::set<const DataSpace*> m_leftOut;
     std::vector<LinkIdentity> m_failedSummons;
     bool m_isInitialized = false;
 };

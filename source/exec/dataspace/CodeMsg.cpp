@@ -304,7 +304,7 @@ MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault) { return CallGo
 
 MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault)
 {
-    return CallGoodProc(dataSpace, kProcDefault, element, toDefault);
+    return CallGoodProc(dataSpace, kProcDefault, element, Bool32(toDefault));
 }
 
 MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> source)

@@ -108,13 +108,17 @@ bool JQDataReader::TakeRoomFor(const TDImp& type, int32_t count, OrNull<void (*)
     if (!TakeRoom(room))
         return false;
     if (MustLookAhead(room, passOverRest && HoldsBoundedData(type))) {
-        const uint32_t start = GetBuffer()->GetBytesRead();
-        MemInputBuf rest(GetBuffer()->Next(), GetBuffer()->GetSize() - start);
+        const uint32_t start = GetBuffer()->GetBytesRead(), left = GetBuffer()->GetSize() - start;
+        MemInputBuf rest(GetBuffer()->Next(), left);
         JQDataReader ahead(m_dataOptions, &rest, GetEndianizer(), m_options);
         ahead.m_nesting = m_nesting;
         ahead.ReadData(TDR(&type), nullptr, count);
         if (passOverRest)
             passOverRest(&ahead);
+        MgErr tooShort;
+        (void)rest.GetDataPointer(0, tooShort);
+        if (tooShort)
+            Skip(left + 1);  // who asks the buffer hears the same as without this look
         SetError(ahead.GetError());
         m_knownTo = start + rest.GetBytesRead();
     }

@@ -111,9 +111,10 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) 
     }
     released += DSGetHandleSize(array);
     if (!dispose) {
-        if (capacity.kind == ArrayCapacity::kBounded)
+        const int32_t kept = EmptyBlock(array, elts, capacity.kind);
+        if (capacity.kind != ArrayCapacity::kFixed)
             StoreDefaultSizes(array);
-        return released - EmptyBlock(array, elts, capacity.kind);
+        return released - kept;
     }
     DSDisposeHandle(std::exchange(array, nullptr));
     return released;
