@@ -49,7 +49,7 @@ public:
 
     // -- Marks of nodes. Clones share the breakpoints
     virtual void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) {}  // else it is on a wire
-    virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}           // taken once
+    virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // taken once
     virtual void ChangeHiliting(int32_t nodeOrAll, bool on) {}
     virtual void ChangeSingleStepping(int32_t nodeOrAll, bool on) {}
     virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) {}  // NodeDebugFlags

@@ -17,8 +17,8 @@ class NameProvider {
 public:
     virtual ~NameProvider() = default;
 
-    [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names,
-                                                  OrNull<JqVariantArray***> details, OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) = 0;
+    [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) = 0;
     [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name,
                                                        _LStrArray*** attributes, OrNull<const JqVariant*> filter, OrNull<void*> argument) = 0;
     virtual void ReleasingIOControlNameList(uint32_t appRef, ConstPStr className, void* context) {}

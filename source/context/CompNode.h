@@ -63,7 +63,7 @@ private:
 };
 
 inline constinit CompNode* gLocalHost = nullptr;  // this machine
-CompNode* CreateLocalHostNode(OrNull<ConfigManager*>);   // once; throws JQExcept
+CompNode* CreateLocalHostNode(OrNull<ConfigManager*>);  // once; throws JQExcept
 bool IsValidCompNode(OrNull<const CompNode*>);
 void ReleaseCompNode(CompNode** node);           // what is no node any more is left alone
 DebugStream& DebugStreamPutCompNode(DebugStream&, OrNull<const CompNode*>);

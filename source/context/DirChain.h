@@ -55,7 +55,7 @@ public:
     ConfigManager* GetCfgAccess() const override { return m_config; }
     const LibDirChain* TargetLibChain() const { return m_libraries.get(); }
     const LibDirChain* FirstAvailTargetLibChain() const;  // from here up, the first whose folder exists
-    MgErr SetParentChain(OrNull<JQTargetDirChain*> parent);        // kFailureErr, and nothing changes: it would go in a circle
+    MgErr SetParentChain(OrNull<JQTargetDirChain*> parent);  // kFailureErr, and nothing changes: it would go in a circle
 
 private:
     JQTargetDirChain* m_parent = nullptr;  // outlives this one

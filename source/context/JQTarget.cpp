@@ -158,7 +158,8 @@ MgErr JQTarget::CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<Jq
     return Component<IAppServerExec>::Get().IntCmds_CallCommand(TextOf(command).c_str(), in, out);
 }
 
-RTLocalTarget::RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid)
+RTLocalTarget::RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config,
+                             OrNull<const JQGuidType*> guid)
     : JQTarget(className, instanceName, config, guid, std::make_unique<DefTargetPlatformInfo>())
 {
 }

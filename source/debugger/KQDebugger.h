@@ -29,7 +29,10 @@ public:
     void HiliteOn() override { ChangeDebugState(kDebugHiliting, true); }
     void HiliteOff() override;
 
-    void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) override { ChgDSNodeDBGFlagsFlags(nodeOrAll, isNode ? kNodeBreak : kNodeSignalBreak, on); }
+    void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) override
+    {
+        ChgDSNodeDBGFlagsFlags(nodeOrAll, isNode ? kNodeBreak : kNodeSignalBreak, on);
+    }
     void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) override { ChgDSNodeDBGFlagsFlags(nodeOrAll, kNodeTempBreak, on); }
     void ChangeHiliting(int32_t nodeOrAll, bool on) override { ChgDSNodeDBGFlagsFlags(nodeOrAll, kNodeHilite, on); }
     void ChangeSingleStepping(int32_t nodeOrAll, bool on) override { ChgDSNodeDBGFlagsFlags(nodeOrAll, kNodeStep, on); }

@@ -194,8 +194,8 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowe
 }
 
 // The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
-void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength,
-                        Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
+void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength,
+                        int32_t integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
     constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;
     uint64_t words[2];

@@ -20,7 +20,7 @@ public:
     virtual short NumCallbacks() const = 0;
     virtual const char* CategoryName() const = 0;
     virtual int32_t GetCallbackInfoLevel() const = 0;
-    virtual RTRoutine GetCallback(short index) const = 0;      // null: no such number
+    virtual RTRoutine GetCallback(short index) const = 0;       // null: no such number
     virtual const char* GetCallbackName(short index) const = 0;  // null: no name recorded
     virtual int32_t GetCallbackArgCount(short index) const = 0;  // -1: not recorded
     virtual short FindCallback(RTRoutine routine) const = 0;    // -1: not found, as below

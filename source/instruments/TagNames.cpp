@@ -117,7 +117,10 @@ public:
                 GiveItems(ItemsOf(list, GetTagType(tagClass)), items);
         });
     }
-    MgErr GetIOControlAttributes(uint32_t, ConstPStr, LStr**, _LStrArray***, OrNull<const JqVariant*>, OrNull<void*> argument) override { return kNoErr; }
+    MgErr GetIOControlAttributes(uint32_t, ConstPStr, LStr**, _LStrArray***, OrNull<const JqVariant*>, OrNull<void*> argument) override
+    {
+        return kNoErr;
+    }
     void ReleasingIOControlNameList(uint32_t appRef, ConstPStr, void* context) override;
     void AddRef() override {}
     void ReleaseRef() override {}

@@ -36,7 +36,12 @@ bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b);  // either way ro
 int32_t OMMatchExactTD(const TDROMId& id);  // a ClassMatch
 bool OMIsGenClassRefnumTermHidden(const TDROMId& id);
 OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);  // null; the name doesn't matter
-inline OMClass* OMGetClassIfValid(const TDROMId& idOrNone, OrNull<const JQContext*> context) { return idOrNone ? ObjManagers::GetClass(idOrNone, context) : nullptr; }
+
+inline OMClass* OMGetClassIfValid(const TDROMId& idOrNone, OrNull<const JQContext*> context)
+{
+    return idOrNone ? ObjManagers::GetClass(idOrNone, context) : nullptr;
+}
+
 constexpr int32_t OMGetClassPropListIds() { return 53; }
 
 extern "C" {

@@ -32,7 +32,7 @@ bool OutsideThreadsRun();
 
 int32_t taskIdSelf();
 int32_t taskNameToId(const char* name);  // -1: nobody has that name
-bool taskIsReady(TaskId task);          // false while it waits or sleeps, and when it has ended
+bool taskIsReady(TaskId task);           // false while it waits or sleeps, and when it has ended
 int32_t taskPriorityGet(TaskId task, TaskPriority* priority);  // with what it inherits at the moment
 int32_t taskPrioritySet(TaskId task, TaskPriority priority);
 int32_t objNameSet(TaskId task, const char* name);

@@ -75,7 +75,10 @@ MgErr UDClassAPILinkObj::RemoveRecurse()
 
 // -- Finding
 
-LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault) { return LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : UDClassAPILinkObj::kType); }
+LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault)
+{
+    return LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : UDClassAPILinkObj::kType);
+}
 
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity)
 {

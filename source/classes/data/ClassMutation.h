@@ -85,7 +85,7 @@ public:
 
     const LibVersion& MaximumVersion(ClassNameIndex nameIndex) const;  // kZeroVersion: none of that name
     const LibVersion& MinimumVersion(ClassNameIndex nameIndex) const;
-    const std::string& GetOldName(ClassNameIndex nameIndex) const;     // from 1; else the empty text
+    const std::string& GetOldName(ClassNameIndex nameIndex) const;  // from 1; else the empty text
 
     const std::vector<MutationRecord>& Records() const { return m_records; }
     void SetRecords(std::vector<MutationRecord> records, std::vector<std::string> oldNames);  // in any order

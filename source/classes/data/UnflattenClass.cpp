@@ -210,7 +210,8 @@ private:
 
 }  // namespace
 
-MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count, UDClassReader* reader)
+MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+                           UDClassReader* reader)
 {
     constexpr uint16_t kDropValues = 1;
     MgErr err = foundOrNone ? kNoErr : kNotFoundErr;

@@ -50,7 +50,7 @@ uint32_t DSGetHandleSize(const void* handle);
 MgErr DSSwapHandles(void* a, void* b);  // they exchange their data
 
 UHandle DSRecoverHandle(OrNull<const void*> data);  // looks through every handle; null, reported, when none has it
-MgErr DSCheckHandle(OrNull<const void*> handle);    // 0 or kHandleErr, never reported
+MgErr DSCheckHandle(OrNull<const void*> handle);  // 0 or kHandleErr, never reported
 int32_t DSIsValidHandle(OrNull<const void*> handle);
 MgErr DSCheckPtr(OrNull<const void*> pointer);  // only null is wrong
 uint32_t DSMaxMem();

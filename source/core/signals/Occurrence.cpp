@@ -121,7 +121,10 @@ static uint32_t NewHandler(uint32_t occurrence, OrNull<OccurProc> proc, void* ar
     return handler->cookie;
 }
 
-uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument) { return NewHandler(occurrenceOrNone, proc, argument, false); }
+uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
+{
+    return NewHandler(occurrenceOrNone, proc, argument, false);
+}
 
 uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
 {

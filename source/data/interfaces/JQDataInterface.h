@@ -17,7 +17,7 @@ using ArraySpecifier = SubArray;
 
 class IJQData : public IUnknown {
 public:
-    virtual MgErr GetType(OrNull<IJQTypeDescriptor**> type) = 0;       // with a reference for the caller
+    virtual MgErr GetType(OrNull<IJQTypeDescriptor**> type) = 0;  // with a reference for the caller
     virtual MgErr Equals(OrNull<IJQData*> other, OrNull<Bool32*> equal) = 0;  // type and value
     virtual MgErr Copy(OrNull<IJQData**> copy) = 0;            // with a datum of its own
 
@@ -40,8 +40,8 @@ public:
     // Unless it is a copy, the element object works in the array, and must not outlive a change of the array's size.
     virtual MgErr GetElement(OrNull<uint32_t*> indices, Bool32 makeCopy, OrNull<IJQData**> element) = 0;
     virtual MgErr SetElement(OrNull<uint32_t*> indices, OrNull<IJQData*> value) = 0;
-    virtual MgErr Resize(OrNull<uint32_t*> sizes) = 0;                        // elements keep their indices
-    virtual MgErr Reshape(OrNull<uint32_t*> sizes) = 0;                       // elements keep their order
+    virtual MgErr Resize(OrNull<uint32_t*> sizes) = 0;                // elements keep their indices
+    virtual MgErr Reshape(OrNull<uint32_t*> sizes) = 0;               // elements keep their order
     virtual MgErr IndexArray(OrNull<uint32_t*> indices, OrNull<IJQArray**> part) = 0;  // a new array
 
 protected:

@@ -19,7 +19,12 @@ void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, 
 }
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookieOrNone) { Notify<KQExecStateClearReserved>(senderCookieOrNone, unit); }
 void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookieOrNone) { Notify<KQExecStateIsFreeRun>(senderCookieOrNone, unit, on); }
-void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookieOrNone) { Notify<KQExecStateSetKQIdle>(senderCookieOrNone, unit, state); }
+
+void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookieOrNone)
+{
+    Notify<KQExecStateSetKQIdle>(senderCookieOrNone, unit, state);
+}
+
 void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookieOrNone) { Notify<KQExecDSRunStateChanged>(senderCookieOrNone, unit); }
 void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t senderCookieOrNone)
 {

@@ -310,7 +310,8 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, O
     return kNoErr;
 }
 
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record, TransferSize size)
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                  TransferSize size)
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -332,7 +333,8 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* sour
     return kNoErr;
 }
 
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record, TransferSize size)
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                 TransferSize size)
 {
     const Transfer transfer(header, index);
     if (!transfer)

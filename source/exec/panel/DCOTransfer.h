@@ -35,7 +35,9 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, O
 // For handles whose elements hold none. Size 0: what the source has, and the other handle is resized. -1 and positive:
 // what the sizes in the source say, for which the caller has made room; positive is that room. Below -1: so many bytes,
 // without the highest bit.
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record, TransferSize size);
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record, TransferSize size);
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                  TransferSize size);
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                 TransferSize size);
 
 }

@@ -71,13 +71,13 @@ void UninitExec();
 PrEQ* GetESystem(ESystemIndex index);
 int32_t ESystemClass(ESystemIndex index);
 int32_t ESystemIndexFor(UnitPriority priority, ESystemClassNumber systemClass);  // class -1, "same as caller", counts as 1
-const int32_t* ESystemIndexEntry(UnitPriority priority);              // the systems of that priority by class
+const int32_t* ESystemIndexEntry(UnitPriority priority);         // the systems of that priority by class
 PrEQ* ESystemOf(const QElement* clump);                        // where its data space wants it to run
 
 // Threads start when the first unit needs their system. On the start-up thread.
 void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
 void MarkESystemUsed(UnitPriority priority, ESystemClassNumber systemClass);
-MgErr StartThreadsForUsedPriorities(UnitPriority priority);           // 5 and above mark nothing
+MgErr StartThreadsForUsedPriorities(UnitPriority priority);      // 5 and above mark nothing
 [[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);     // kArgErr: no such system
 // More threads for a context's system, never fewer; 0 and below: the usual number.
 [[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t countOrDefault);

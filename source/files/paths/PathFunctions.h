@@ -32,7 +32,7 @@ Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, the
 [[nodiscard]] MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source);
 [[nodiscard]] MgErr FPathToPath(OrNull<Path*> p);  // a copy takes the place of *p, whose owner keeps the old one
 void FDestroyPath(OrNull<Path*> p);        // *p may be null, and is null afterwards
-MgErr FDisposePath(OrNull<Path> p);                // reports its use: for external code only
+MgErr FDisposePath(OrNull<Path> p);        // reports its use: for external code only
 
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);

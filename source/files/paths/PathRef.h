@@ -58,7 +58,7 @@ public:
     static const PathRef& GetNotAPath();  // only between Init and Uninit
     static void SetNotAPathText(const std::string& text);
     static const std::string& GetNotAPathText();  // stands for paths that have no text form
-    static void SetDebugMode(const char* debugOrNodebug);   // "debug" or "nodebug"
+    static void SetDebugMode(const char* debugOrNodebug);  // "debug" or "nodebug"
 
     // None of these throws. Without an item a path is not a path.
     PathRef() = default;

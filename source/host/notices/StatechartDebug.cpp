@@ -292,8 +292,8 @@ template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, OrNul
     });
 }
 
-MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind, OrNull<int32_t*> mustWait,
-                  OrNull<uint32_t*> occurrence)
+MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind,
+                  OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
 {
     return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         session.Note({component, kind});
@@ -309,8 +309,8 @@ static MgErr CopyData(OrNull<const JqVariant*> source, Data* data)
     return err;
 }
 
-MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data, OrNull<int32_t*> mustWait,
-                                OrNull<uint32_t*> occurrence)
+MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
 {
     return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         Data copy;

@@ -18,7 +18,10 @@ struct GMRCClassDefinition {
     uint32_t open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
 
     const char* Text(uint32_t offsetOrNone) const { return offsetOrNone ? reinterpret_cast<const char*>(this) + offsetOrNone : ""; }
-    GMRCClassDefinition* At(uint32_t offsetOrNone) const { return offsetOrNone ? reinterpret_cast<GMRCClassDefinition*>(uintptr_t(this) + offsetOrNone) : nullptr; }
+    GMRCClassDefinition* At(uint32_t offsetOrNone) const
+    {
+        return offsetOrNone ? reinterpret_cast<GMRCClassDefinition*>(uintptr_t(this) + offsetOrNone) : nullptr;
+    }
     uint8_t* Marks() const { return reinterpret_cast<uint8_t*>(uintptr_t(this) + marks); }
 };
 static_assert(sizeof(GMRCClassDefinition) == 72);

@@ -102,7 +102,8 @@ MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> r
     return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1);
 }
 
-MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session, OrNull<Bool32*> hasId)
+MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+                             OrNull<Bool32*> hasId)
 {
     return GetSession(refnum, definition, session, {.hasId = hasId});
 }

@@ -204,15 +204,17 @@ MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, OrNull<LStr
 }
 
 MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
-                            OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten, OrNull<LStrHandle> unflatten)
+                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                            CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
+                            OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
 }
 
 MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
-                             OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2, OrNull<LStrHandle> unflatten)
+                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                             OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
 }

@@ -74,8 +74,9 @@ static void PutNames(TCPServerPacket& packet, OrNull<_LStrArray**> names)
     }
 }
 
-MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
-                          PeersWord nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*, GetObjAsyncRef** async)
+MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
+                          OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*,
+                          GetObjAsyncRef** async)
 {
     ClientConnectionPtr connection;
     if (const MgErr err = Connected(&connection))

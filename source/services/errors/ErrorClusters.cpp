@@ -122,8 +122,8 @@ template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int3
     return err ? err : storing;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
-                                    OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
 {
     return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, node);
 }
@@ -185,8 +185,8 @@ MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int3
     return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber, OrNull<DSHeader*> header,
-                             int32_t node)
+MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                             OrNull<DSHeader*> header, int32_t node)
 {
     return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumber, 0)); }, nullptr, header, node);
 }

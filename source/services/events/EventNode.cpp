@@ -76,8 +76,8 @@ static int32_t TimedOut(std::span<const EventCase> cases, uint32_t key)
     return found == cases.end() ? kNoEventYetErr : found->result;
 }
 
-int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data, uint32_t registrationKeyOrNone,
-                       uint32_t timeoutHandlerOrNone)
+int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data,
+                       uint32_t registrationKeyOrNone, uint32_t timeoutHandlerOrNone)
 {
     if (!data || !node || !node->cases)
         return kNoEventNodeErr;

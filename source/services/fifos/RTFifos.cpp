@@ -309,8 +309,8 @@ struct Transfer {
 
 }  // namespace
 
-MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
-                  void* libraryData)
+MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                  uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, data, fifo->shape.eltSize) : kBadFifoRefErr;
@@ -324,8 +324,8 @@ MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrN
     return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Read(fifo, data, &bytes) : kBadFifoRefErr;
 }
 
-MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
-                       void* libraryData)
+MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                       uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
@@ -335,8 +335,8 @@ MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATi
     return Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, array ? *array + fifo->shape.arrayOffset : nullptr, count * fifo->shape.eltSize);
 }
 
-MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
-                      void* libraryData)
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                      uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
@@ -385,8 +385,8 @@ static MgErr TakeWaveforms(const FifoUse& fifo, Transfer* transfer)
     return err;
 }
 
-MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
-                         void* libraryData)
+MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                         uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo || !fifo->reading)

@@ -139,9 +139,9 @@ static MgErr ReadText(OrNull<File> file, OrNull<const int32_t*> count, const TDR
     return err == kEndOfFileErr && wanted == -1 ? kNoErr : err;
 }
 
-MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map,
-                   int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder, FlatDataOptions flags,
-                   OrNull<const DSHeader*> dataSpace)
+MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countOrAll, OrNull<void*> data,
+                   OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
+                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace)
 {
     const bool isText = dataTypeIndex < 0;
     const TDR& type = TypeAt(map, countOrAll || isText ? outTypeIndex : dataTypeIndex);

@@ -51,7 +51,8 @@ MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*>
     return err;
 }
 
-MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free, OrNull<uint32_t*> blockSize)
+MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+                      OrNull<uint32_t*> blockSize)
 {
     uint64_t all = 0, left = 0;
     uint32_t block = 0;

@@ -226,8 +226,8 @@ MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, b
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status, const TDR& typeOrNone,
-                                   OrNull<void*> elements, bool returnElements)
+MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
+                                   const TDR& typeOrNone, OrNull<void*> elements, bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)

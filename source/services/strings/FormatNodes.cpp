@@ -7,8 +7,8 @@
 #include "text/strings/LString.h"
 #include <algorithm>
 
-MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records, OrNull<const DSTM*> typeMap,
-                  bool toFile, std::string* text)
+MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
+                  OrNull<const DSTM*> typeMap, bool toFile, std::string* text)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
     std::optional<FormatParts> checked;

@@ -18,4 +18,5 @@ ScanResult ScanValues(const FormatArguments& outputs, OrNull<const void* const*>
 
 // One value; the number of bytes left. A string takes the whole text with %s. A text that differs from the format is left whole, and
 // gives the default. An empty format is the usual one of the type.
-int32_t ScanSingleValue(const TDR& type, std::string_view formatOrDefault, std::string_view text, OrNull<const void*> byDefault, OrNull<void*> output);
+int32_t ScanSingleValue(const TDR& type, std::string_view formatOrDefault, std::string_view text, OrNull<const void*> byDefault,
+                        OrNull<void*> output);

@@ -82,7 +82,8 @@ static void SetTime(TDWFunction& td, const ATime128& time)
 }
 
 MgErr GVariantTDR_ModifyKQ(OrNull<JqVariant**> slot, int32_t patternId, int32_t patternVariant, OrNull<const ATime128*> timeStamp,
-                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400, uint8_t flag800)
+                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
+                           uint8_t flag800)
 {
     for (UHandle* array : {terminalFlags, terminalTypes})
         if (const MgErr err = NeedArray(array, sizeof(uint32_t)))

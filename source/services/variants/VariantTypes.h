@@ -97,7 +97,8 @@ MgErr GVariantTDR_GetKQInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> patternId
                             OrNull<uint8_t*> flag400, OrNull<uint8_t*> flag800, OrNull<UHandle*> thrallLists);
 // Of the variant's former type nothing is left. Arrays of different lengths leave the variant as it was.
 MgErr GVariantTDR_ModifyKQ(OrNull<JqVariant**> slot, int32_t patternId, int32_t patternVariant, OrNull<const ATime128*> timeStamp,
-                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400, uint8_t flag800);
+                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
+                           uint8_t flag800);
 
 // -- Classes. The name is the last of its parts; after an error both are null.
 MgErr GVariantTDR_GetJQClassInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<UHandle*> nameParts);

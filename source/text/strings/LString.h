@@ -28,7 +28,7 @@ inline uint8_t* LHStrBuf(OrNull<LStrHandle> h) { return h ? (*h)->str : nullptr;
 // To C and Pascal strings; each returns the length stored.
 int32_t LToCStr(OrNull<const LStr*> s, char* to);         // to has room for cnt + 1 bytes
 int32_t LToCStrN(OrNull<const LStr*> s, char* to, int32_t size);  // cut at size - 1 characters
-int32_t LToPStr(OrNull<const LStr*> s, PStr to);                  // cut at 255 characters, which is reported
+int32_t LToPStr(OrNull<const LStr*> s, PStr to);          // cut at 255 characters, which is reported
 // kZeroByteErr: the text copied holds a 0 byte. The length goes to outLength, which may be null.
 [[nodiscard]] MgErr LToCStrNCheckNul(OrNull<const LStr*> s, char* to, int32_t size, OrNull<int32_t*> outLength);
 

@@ -148,7 +148,8 @@ std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull
     return TakeURL(wide, status, defaultScheme ? WString(defaultScheme).c_str() : nullptr);
 }
 
-std::unique_ptr<URL> buildURL(const WString& schemeOrNone, const WString& hostOrNone, const WString& portOrNone, const std::vector<WString>& segments, JQStatus& status)
+std::unique_ptr<URL> buildURL(const WString& schemeOrNone, const WString& hostOrNone, const WString& portOrNone, const std::vector<WString>& segments,
+                              JQStatus& status)
 {
     std::string text = schemeOrNone.empty() ? "" : URLEscape(schemeOrNone) + ':';
     if (!hostOrNone.empty() || !portOrNone.empty())

@@ -130,8 +130,8 @@ MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull
     return kNoErr;
 }
 
-MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
-                                                            OrNull<VolatileData> volatileData)
+MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                            VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<IOVolatileData*>(volatileData);
     return kNoErr;

@@ -50,7 +50,8 @@ SmartPtr<dynamic::IObject> IndustrialFeaturePack::open(const URL* url, const std
     return io ? dynamic::OpenIOObject(*io, className, status) : nullptr;
 }
 
-SmartPtr<dynamic::IEngine> IndustrialFeaturePack::openEngine(const URL* url, const std::string& classNameOrDefault, const char*, JQStatus& status) const
+SmartPtr<dynamic::IEngine> IndustrialFeaturePack::openEngine(const URL* url, const std::string& classNameOrDefault, const char*,
+                                                             JQStatus& status) const
 {
     const IO_URL* const io = AsIO(url);
     if (!io || status.failed())

@@ -107,16 +107,16 @@ MgErr GlobalRunTimeInterface::ReleaseLock(NodeData* node)
 
 fq::hyx::Guid Global8ByteFlatRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("6F8A21EA-23C9-4E21-BD72-260E03A3802D")); }
 
-MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
-                                                              void** volatileData)
+MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                              VariableConfig config, void** volatileData)
 {
     if (type.DataShapeOne())
         return kFailureErr;  // two owners of one handle would dispose of it twice
     return GlobalRunTimeInterfaceCommon::InitConfigVolatileData(type, config, volatileData);
 }
 
-MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
-                                                                 OrNull<VolatileData> volatileData)
+MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                 VariableConfig config, OrNull<VolatileData> volatileData)
 {
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);
 }

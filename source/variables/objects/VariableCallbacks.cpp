@@ -185,8 +185,8 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const ui
 }
 
 MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
-                                                    Bool32* isError)
+                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait,
+                                                    uint32_t* occurrence, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);

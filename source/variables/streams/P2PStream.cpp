@@ -339,7 +339,8 @@ MgErr P2PStream::setFlush(StreamFlushCode streamFlushMode, uint32_t* occurrence,
 
 // -- How it stands
 
-MgErr P2PStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, Bool32* isError) const
+MgErr P2PStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite,
+                               Bool32* isError) const
 {
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getBufferInfo(m_refnum, size, toRead, toSend, toWrite, status); });
 }

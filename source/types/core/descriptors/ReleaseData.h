@@ -14,4 +14,8 @@ const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t siz
 
 // So many, one after the other. The bytes released.
 int32_t ReleaseData(const TDImp& type, OrNull<void*> first, uint32_t count);
-inline int32_t ReleaseData(const TDR& typeOrNone, OrNull<void*> first, uint32_t count) { return typeOrNone ? ReleaseData(*typeOrNone.GetTDImpPtr(), first, count) : 0; }
+
+inline int32_t ReleaseData(const TDR& typeOrNone, OrNull<void*> first, uint32_t count)
+{
+    return typeOrNone ? ReleaseData(*typeOrNone.GetTDImpPtr(), first, count) : 0;
+}

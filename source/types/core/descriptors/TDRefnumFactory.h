@@ -32,7 +32,10 @@ protected:
 //   using TDQueueRefnumFactory = TDRefnumFactoryOf<TDQueueRefnumImp>;
 template <class Imp> class TDRefnumFactoryOf final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override { return daZuOrNone ? new Imp(daZuOrNone) : new Imp; }
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override
+    {
+        return daZuOrNone ? new Imp(daZuOrNone) : new Imp;
+    }
 };
 
 // Imp can be made from a kind, or, when it has only one, without arguments.

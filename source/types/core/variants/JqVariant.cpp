@@ -379,7 +379,8 @@ MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& n
     return !slot ? kArgErr : *slot ? (*slot)->GetAttribute(name, data, type) : kNoAttributeErr;
 }
 
-MgErr JqVariantSetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
+MgErr JqVariantSetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+                                  OrNull<bool*> replaced)
 {
     if (replaced)
         *replaced = false;

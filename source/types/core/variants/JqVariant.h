@@ -170,8 +170,8 @@ int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visi
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
-[[nodiscard]] MgErr SetJqVariantSlotContents(OrNull<JqVariant**> slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options = kVariantPlain,
-                                             ConvertFlags copyFlags = 0);
+[[nodiscard]] MgErr SetJqVariantSlotContents(OrNull<JqVariant**> slot, OrNull<const void*> data, const TDR& type,
+                                             JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
 std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure

@@ -187,8 +187,18 @@ MgErr JqVariantCStrGetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name
 MgErr JqVariantCStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
 MgErr JqVariantCStrGetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int32_t*> value) { return Get(slot, name, value, GetiL); }
 MgErr JqVariantCStrGetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<double*> value) { return Get(slot, name, value, GetfD); }
-MgErr JqVariantCStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle*> value) { return Get(slot, name, value, GetStringTD); }
-MgErr JqVariantCStrGetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value) { return Get(slot, name, value, GetBoolTD); }
+
+MgErr JqVariantCStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle*> value)
+{
+    return Get(slot, name, value, GetStringTD);
+}
+
+
+MgErr JqVariantCStrGetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value)
+{
+    return Get(slot, name, value, GetBoolTD);
+}
+
 MgErr JqVariantCStrSetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetuB); }
 MgErr JqVariantCStrSetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int8_t value) { return Set(slot, name, &value, GetiB); }
 MgErr JqVariantCStrSetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint16_t value) { return Set(slot, name, &value, GetuW); }
@@ -196,18 +206,38 @@ MgErr JqVariantCStrSetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name
 MgErr JqVariantCStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 MgErr JqVariantCStrSetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int32_t value) { return Set(slot, name, &value, GetiL); }
 MgErr JqVariantCStrSetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, double value) { return Set(slot, name, &value, GetfD); }
-MgErr JqVariantCStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle> value) { return Set(slot, name, &value, GetStringTD); }
+
+MgErr JqVariantCStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle> value)
+{
+    return Set(slot, name, &value, GetStringTD);
+}
+
 MgErr JqVariantCStrSetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
 
 MgErr JqVariantPStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
-MgErr JqVariantPStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle*> value) { return Get(slot, name, value, GetStringTD); }
+
+MgErr JqVariantPStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle*> value)
+{
+    return Get(slot, name, value, GetStringTD);
+}
+
 MgErr JqVariantPStrGetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant**> value)
 {
     return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD) : kArgErr;
 }
 MgErr JqVariantPStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
-MgErr JqVariantPStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle> value) { return Set(slot, name, &value, GetStringTD); }
-MgErr JqVariantPStrSetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant*> value) { return Set(slot, name, &value, GetJqVariantTD); }
+
+MgErr JqVariantPStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle> value)
+{
+    return Set(slot, name, &value, GetStringTD);
+}
+
+
+MgErr JqVariantPStrSetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant*> value)
+{
+    return Set(slot, name, &value, GetJqVariantTD);
+}
+
 MgErr JqVariantSetDBLAttr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, double value) { return Set(slot, name, &value, GetfD); }
 MgErr JqVariantSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 

@@ -24,7 +24,8 @@ public:
 class TDWAlignmentMarker : public TDWOfKind<TDWSingleContainer, &TDImp::IsAlignmentMarker> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWAlignmentMarker(const TDR& elementOrNone, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDAlignmentMarkerImp, elementOrNone, label)) {}
+    TDWAlignmentMarker(const TDR& elementOrNone,
+                       OrNull<const char*> label) : TDWOfKind(TDContaining(new TDAlignmentMarkerImp, elementOrNone, label)) {}
 };
 
 class TDRAlignmentMarker : public TDROfKind<TDRSingleContainer, &TDImp::IsAlignmentMarker> {

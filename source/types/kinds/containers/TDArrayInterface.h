@@ -52,7 +52,8 @@ public:
 class TDRArrayInterface : public TDROfKind<TDRArrayBase, &TDImp::IsArrayInterface> {
 public:
     using TDROfKind::TDROfKind;
-    TDRArrayInterface(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label = nullptr) : TDROfKind(TDWArrayInterface(dimensions, elementOrNone, label)) {}
+    TDRArrayInterface(int32_t dimensions, const TDR& elementOrNone,
+                      OrNull<const char*> label = nullptr) : TDROfKind(TDWArrayInterface(dimensions, elementOrNone, label)) {}
 };
 
 using TDArrayInterfaceFactory = TDFactoryOf<TDArrayInterfaceImp>;

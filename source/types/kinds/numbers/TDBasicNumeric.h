@@ -175,7 +175,8 @@ public:
     TDRBasicNumericOf() = default;
     explicit TDRBasicNumericOf(OrNull<const char*> label) : Base(TDWBasicNumericOf<kCode>(label)) {}
     TDRBasicNumericOf(const TDRTypedef& typedefAttr, OrNull<const char*> label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
-    TDRBasicNumericOf(const TDREnum& items, OrNull<const char*> label, const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
+    TDRBasicNumericOf(const TDREnum& items, OrNull<const char*> label,
+                      const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
         : TDRBasicNumericOf(items.GetImpPtr(), label, typedefAttr)
     {
     }

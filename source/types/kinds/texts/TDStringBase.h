@@ -43,7 +43,7 @@ protected:
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
     uint32_t CmpTextTD(const TDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
     uint32_t CmpOwnKind(const TDImp* other) const;                // the CmpTD of kinds that compare with nothing else
-    int32_t ReportUnsound(const void* datum) const;       // gives kBadStringData
+    int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
 
 private:
     MgErr ReadString(JQDataReader* reader, LStrHandle* string) const;
