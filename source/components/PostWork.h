@@ -73,7 +73,7 @@ template <auto kWork, auto kWaits = nullptr, class... Given> [[nodiscard]] MgErr
 }
 
 // Takes back what waits with this first argument; the number of calls.
-template <auto kWork> int32_t PurgeWork(const void* first)
+template <auto kWork> int32_t PurgeWork(const void* firstArgument)
 {
-    return Component<IJQMain>::Get().PurgePostedProcs(PostedWork<kWork>::Call, const_cast<void*>(first));
+    return Component<IJQMain>::Get().PurgePostedProcs(PostedWork<kWork>::Call, const_cast<void*>(firstArgument));
 }

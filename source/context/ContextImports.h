@@ -16,8 +16,8 @@
 class IKQStuff {
 public:
     // Disposes of the units of a context (null: of all) that nobody needs. Not 0: some are left.
-    virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, JQContext*) { return kNoErr; }
-    virtual void PurgeTestSet(JQContext*) {}  // disposes only of those that say they may go
+    virtual MgErr CleanUpTestSet(Bool32 quitting, Bool32 direct, OrNull<JQContext*>) { return kNoErr; }
+    virtual void PurgeTestSet(OrNull<JQContext*>) {}  // disposes only of those that say they may go
     virtual bool AvoidLaunchingStartupApp() { return false; }
 };
 
@@ -36,9 +36,9 @@ public:
 class IKQServerSecurity {
 public:
     // Replaces the list; a null text frees it.
-    virtual void BuildAccessList(UHandle* list, CPStrHandle text) {}    // of hosts
-    virtual void BuildKQAccessList(UHandle* list, CPStrHandle text) {}  // of units
-    virtual void TellOfUnusable(int32_t setting, CPStrHandle text) {}   // what is no pattern, in the setting of that number
+    virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of hosts
+    virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
+    virtual void TellOfUnusable(int32_t settingNumber, CPStrHandle text) {}  // what is no pattern, in the setting of that number
     // Whether clients may open the unit. A list that is null lets nobody.
     virtual bool ExportListAllows(UHandle list, const std::string& name, ConstPath path) { return false; }
 };

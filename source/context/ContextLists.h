@@ -38,7 +38,7 @@ template <class T> bool EraseFirst(std::vector<T*>& list, const void* item)
 
 // For "(0x0012ab34)" in messages; a null pointer is NULL.
 struct DbgFmtAddress : DbgFmtToDebugStream {
-    explicit DbgFmtAddress(const void* address) : m_address(address) {}
+    explicit DbgFmtAddress(OrNull<const void*> address) : m_address(address) {}
     DebugStream& ToDebugStream(DebugStream& stream) const override
     {
         return m_address ? stream << DbgFmtPtr(m_address) : stream << "NULL";

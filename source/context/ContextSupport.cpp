@@ -37,8 +37,8 @@ static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& s
     return context;
 }
 
-JQContext* CreateNewJQContext(JQContext* base, LStrHandle name, ConstPath path, JQContextFlags flags, uint32_t stateFlags,
-                              int32_t execSelector, MgErr* err)
+JQContext* CreateNewJQContext(OrNull<JQContext*> base, OrNull<LStrHandle> name, ConstPath path, JQContextFlags flags, uint32_t stateFlags,
+                              int32_t execSelector, OrNull<MgErr*> err)
 {
     struct RemoveRef { void operator()(ConfigManager* config) const { config->RemoveRef(); } };
     JQContext* made = nullptr;

@@ -87,11 +87,11 @@ public:
     // 0 when the run has been queued; else nothing runs, and the unit's state is what it was.
     [[nodiscard]] virtual MgErr Go() = 0;
     virtual void SetDSFPHeapStatus(bool panelPresent, Recording recording) = 0;
-    virtual void FPDCOOpFlagsSet(int32_t element, uint32_t set, uint32_t clear) = 0;
+    virtual void FPDCOOpFlagsSet(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear) = 0;
     virtual void SetDSWindowStatus(bool open) = 0;
-    virtual void OpValueUpdate(int32_t element, int32_t value) = 0;
+    virtual void OpValueUpdate(int32_t elementOrAll, Bool32 force) = 0;
     virtual void UpdateRunningState() = 0;
-    virtual void SetDefaultVal(int32_t element, Bool32 toDefault) = 0;  // element -1: all
+    virtual void SetDefaultVal(int32_t elementOrAll, Bool32 toDefault) = 0;  // -1: all
     virtual void CallCleanupProcs() = 0;
     virtual void CallResetCleanupProcs() = 0;
     virtual void SignalFPActivity() = 0;

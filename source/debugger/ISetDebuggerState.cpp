@@ -3,7 +3,7 @@
 
 using namespace fq::jq::remoteobject;
 
-ISetDebuggerState::ISetDebuggerState(uint32_t rDomain, bool isServer)
+ISetDebuggerState::ISetDebuggerState(RDomain rDomain, bool isServer)
     : RemoteObj(rDomain, isServer), m_builder(this, nullptr, ServerRef(), rDomain)
 {
     if (RemoteObj::AddRChannel(&m_toItself))
@@ -18,14 +18,14 @@ void ISetDebuggerState::SetServerRef(uint32_t ref)
     m_builder.SetServerRef(ref);
 }
 
-MgErr ISetDebuggerState::AddRChannel(RChannel* channel)
+MgErr ISetDebuggerState::AddRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::AddRChannel(channel);
     LookForObservers();
     return err;
 }
 
-MgErr ISetDebuggerState::RemoveRChannel(RChannel* channel)
+MgErr ISetDebuggerState::RemoveRChannel(OrNull<RChannel*> channel)
 {
     const MgErr err = RemoteObj::RemoveRChannel(channel);
     LookForObservers();

@@ -8,12 +8,12 @@
 constexpr NodeDebugFlags kPeoplesMarks = kNodeStep | kNodeHilite | kBreakPoints;  // others belong to execution alone
 constexpr NodeDebugFlags kAllMarks = kPeoplesMarks | kNodeTempBreak | kNodePause | kNodePauseLater;
 
-MgErr DebuggerState::KQInitProcStage(int32_t nodes)
+MgErr DebuggerState::KQInitProcStage(int32_t nodeCount)
 {
     const std::lock_guard lock(m_lock);
     m_caller = {};
     m_marks.clear();
-    return CodeOf([&] { m_marks.resize(nodes); });
+    return CodeOf([&] { m_marks.resize(nodeCount); });
 }
 
 DebuggerState::Marks DebuggerState::CopyMarks() const
@@ -84,7 +84,7 @@ bool DebuggerState::TakeMarks(const Marks& marks, bool merge)
     return true;
 }
 
-bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, BreakPointChanged tell)
+bool DebuggerState::MergeBreakPoints(const DebuggerState& other, bool replace, OrNull<BreakPointChanged> tell)
 {
     struct Change {
         int32_t node;

@@ -8,4 +8,4 @@
 // time stamp counts the ticks of fqTimestamp64. threadIndex is -1 for a task that is not known; dataWords words of
 // data stand in the array, which is grown when it is too small, and behind them a 0.
 extern "C" int32_t EventLoggingEnumLogEntry(Bool32 restart, uint32_t* eventId, uint32_t* timeHigh, uint32_t* timeLow,
-                                            int32_t* threadIndex, uint32_t* dataWords, Int32ArrayHandle data);
+                                            int32_t* threadIndex, uint32_t* dataWords, OrNull<Int32ArrayHandle> data);

@@ -11,7 +11,7 @@ int32_t DBAssert(const char* file, int32_t line, const char* text, const char* r
 int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, const char* rcs);  // kNoErr: nothing happens
 
 // The place for a debugger's breakpoint: shows the text, which may be null, and returns gCont.
-int32_t StopHere(const char* text);
+int32_t StopHere(OrNull<const char*> text);
 
 }  // extern "C"
 

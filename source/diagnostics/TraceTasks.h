@@ -14,7 +14,7 @@ struct TraceTask {
     char name[64];     // as long as a task's name can be
     bool sleeping;
 
-    void Set(int32_t newId, int32_t newPriority, std::string_view newName);
+    void Set(int32_t newTaskId, int32_t newPriority, std::string_view newName);
     void Rename(std::string_view newName);
 };
 
@@ -22,10 +22,10 @@ struct TraceTask {
 class TraceTasks {
 public:
     void Clear() { m_count = 0; }
-    int32_t IndexOf(int32_t id) const;  // -1: not known
-    TraceTask* Find(int32_t id);        // null: not known
+    int32_t IndexOf(int32_t taskId) const;  // -1: not known
+    TraceTask* Find(int32_t taskId);    // null: not known
     // Reports a task that is there already. Of more than 255 tasks the last ones are left out.
-    void Add(int32_t priority, int32_t id, std::string_view name);
+    void Add(int32_t priority, int32_t taskId, std::string_view name);
     std::vector<uint8_t> Serialize() const;  // for the trace tool
 
 private:

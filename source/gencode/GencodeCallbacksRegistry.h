@@ -20,9 +20,9 @@ public:
     virtual short NumCallbacks() const = 0;
     virtual const char* CategoryName() const = 0;
     virtual int32_t GetCallbackInfoLevel() const = 0;
-    virtual RTRoutine GetCallback(short n) const = 0;           // null: no such number
-    virtual const char* GetCallbackName(short n) const = 0;     // null: no name recorded
-    virtual int32_t GetCallbackArgCount(short n) const = 0;     // -1: not recorded
+    virtual RTRoutine GetCallback(short number) const = 0;      // null: no such number
+    virtual const char* GetCallbackName(short number) const = 0;  // null: no name recorded
+    virtual int32_t GetCallbackArgCount(short number) const = 0;  // -1: not recorded
     virtual short FindCallback(RTRoutine routine) const = 0;    // -1: not found, as below
     virtual short FindCallbackByName(const char* name) const = 0;
     virtual short FindCallbackByNameWithinRange(const char* name, short first, short last) const = 0;

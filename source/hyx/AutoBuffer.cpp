@@ -1,4 +1,5 @@
 #include "hyx/AutoBuffer.h"
+#include "core/Types.h"
 #include "hyx/Memory.h"
 #include "hyx/SafeInteger.h"
 #include <algorithm>
@@ -32,7 +33,7 @@ AutoBuffer::Shared* AutoBuffer::NewShared(uint32_t capacity)
     return shared.release();
 }
 
-void AutoBuffer::Release(Shared* shared)
+void AutoBuffer::Release(OrNull<Shared*> shared)
 {
     if (shared && !shared->references.decrement()) {
         Free(shared->begin);

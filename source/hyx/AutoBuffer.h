@@ -1,5 +1,6 @@
 // Bytes that are shared until somebody appends to them.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Forward.h"
 #include "hyx/osdep/AtomicInt32.h"
 
@@ -36,7 +37,7 @@ private:
         uint8_t* end = nullptr;
     };
     static Shared* NewShared(uint32_t capacity);
-    static void Release(Shared* shared);
+    static void Release(OrNull<Shared*> shared);
 
     Shared* m_shared = nullptr;
 };

@@ -5,6 +5,7 @@
 // that needs more than 32 bits, std::bad_alloc, and those of AnsiToWide and WideToAnsi where text of
 // the other width is given. A null text is an empty one everywhere.
 #pragma once
+#include "core/Types.h"
 #include "hyx/Forward.h"
 #include "hyx/Memory.h"
 #include "hyx/osdep/Compare.h"
@@ -14,8 +15,8 @@
 namespace fq::hyx {
 
 // The text itself, or an empty one in place of null.
-inline const char* EmptyIfNull(const char* text) { return text ? text : ""; }
-inline const char16_t* EmptyIfNull(const char16_t* text) { return text ? text : u""; }
+inline const char* EmptyIfNull(OrNull<const char*> text) { return text ? text : ""; }
+inline const char16_t* EmptyIfNull(OrNull<const char16_t*> text) { return text ? text : u""; }
 
 template <class Char, class Other, class Wide>
 class StringBase {

@@ -77,7 +77,7 @@ MgErr FileLocator::TryPath(const PathRef& path, bool isExpectedPlace, NameOfPath
 }
 
 // With the folders of each chain of the identity's target in turn, until the work answers something else than "not found".
-template <class Work> static MgErr ForEachMeaning(const PathRef& path, JQContext* context, Work work)
+template <class Work> static MgErr ForEachMeaning(const PathRef& path, OrNull<JQContext*> context, Work work)
 {
     IPaths& paths = Component<IPaths>::Get();
     if (!paths.PathIsPseudoPath(&path, false))

@@ -14,10 +14,10 @@ class TagDataTable;
 
 bool IsKQTemplateFileName(const PathRef& path);
 
-[[nodiscard]] MgErr GetKQVersionOfFile(const PathRef& path, uint32_t* version, std::string* text);
+[[nodiscard]] MgErr GetKQVersionOfFile(const PathRef& path, OrNull<uint32_t*> version, OrNull<std::string*> text);
 [[nodiscard]] MgErr GetKQRevisionFromFile(const PathRef& path, int32_t* revision);  // 0: it has no history
 // An instance's path runs into its owner's file.
-[[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, JQGuidType* second, bool isInstance);
+[[nodiscard]] MgErr GetKQSignaturesFromFile(const PathRef& path, JQGuidType* first, OrNull<JQGuidType*> second, bool isInstance);
 
 // What is missing is empty.
 struct KQDescription {

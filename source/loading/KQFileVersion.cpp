@@ -32,7 +32,7 @@ int32_t CompareWithCurrentVersion(uint32_t version)
     return GetBranchCompatibleVersion(version) < kKQFileVersion ? kLoadTooOld : kLoadTooNew;
 }
 
-int32_t CheckVersionWord(uint32_t version, Bool32* isCurrent)
+int32_t CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent)
 {
     if (!isCurrent)
         return kLoadNobodyAsks;
@@ -40,7 +40,7 @@ int32_t CheckVersionWord(uint32_t version, Bool32* isCurrent)
     return CompareWithCurrentVersion(version);
 }
 
-MgErr ReadEditorVersionResource(int32_t resFile, int32_t resID, uint32_t* version)
+MgErr ReadEditorVersionResource(int32_t resFile, int32_t resID, OrNull<uint32_t*> version)
 {
     return version ? ReadWord(resFile, MakeQuadChar("vers"), resID, 0, version) : kArgErr;
 }

@@ -38,7 +38,7 @@ static bool HasArchiveMarker(int32_t refnum, bool directoryOnly = false)
     return exists;
 }
 
-MgErr KQRF::Attach(int32_t* refnum, uint32_t version, uint32_t* versionOut)
+MgErr KQRF::Attach(int32_t* refnum, uint32_t version, OrNull<uint32_t*> versionOut)
 {
     if (IsValid()) {
         DBG_REPORT(kDWarnInternal, "Unexpected");

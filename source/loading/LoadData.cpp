@@ -87,7 +87,8 @@ static LoadError MakeDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_
     return unit->m_execution.dataBlock ? LoadError::kSuccess : LoadFailure(err, kLoadNoDataSpace);
 }
 
-LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, TMTypeList* types, Bool32* headerRepaired, std::string* misfit)
+LoadError LoadKQDataSpace(Gexon* unit, LoadInstrumentSource* source, int32_t resID, OrNull<TMTypeList*> types, Bool32* headerRepaired,
+                          std::string* misfit)
 {
     Component<IEditor>::Get().StillBusy(1, 0);
     LoadError error;

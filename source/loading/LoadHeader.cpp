@@ -91,7 +91,7 @@ static void ApplyKQHeader(Gexon* unit, const KQHeader& header)
 }
 
 // The bytes stay the file's.
-static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, const uint8_t** header)
+static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, OrNull<const uint8_t**> header)
 {
     int32_t size = 0;
     const QuadChar type = source->UsingObj() ? kKQObjectHeaderResource : kKQHeaderResource;

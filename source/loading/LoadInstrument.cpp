@@ -424,7 +424,7 @@ LoadError UnitLoad::Run()
 
 }  // namespace
 
-static void CloseSource(LoadInstrumentSource** source, Gexon* unit, const LoadState* load)
+static void CloseSource(LoadInstrumentSource** source, OrNull<Gexon*> unit, const LoadState* load)
 {
     if (!*source || load->flags.Has(LoadStateFlags::kDoNotCloseKQRF))
         return;
@@ -446,7 +446,7 @@ static LoadError ResolveWaiting(Gexon* unit, LoadState* load)
 }
 
 // Others may have been bound to it by now, and have clones of it.
-static void Discard(Gexon* unit)
+static void Discard(OrNull<Gexon*> unit)
 {
     if (!unit)
         return;
@@ -494,7 +494,7 @@ static void KeepLoaded(const Gexon* unit, const AutoCloseOperation& closing)
 }
 
 // What the load has begun goes, whether or not there is memory to tell of it.
-static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, Gexon* unit, const std::string& misfit = "")
+static void Fail(const LinkIdentity& identity, LoadState* load, LoadError error, OrNull<Gexon*> unit, const std::string& misfit = "")
 {
     const LettingGo reserve;
     Surely([&] {

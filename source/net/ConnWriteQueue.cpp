@@ -1,4 +1,5 @@
 #include "net/ConnWriteQueue.h"
+#include "core/Types.h"
 #include <new>
 #include <utility>
 
@@ -81,7 +82,7 @@ ConnWriteQueElm* ConnWriteQueue::FindTakenOverBy(ConnWriteQueElm& element, uint3
     return each;
 }
 
-void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options, bool* added)
+void ConnWriteQueue::Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options, OrNull<bool*> added)
 {
     Removed removed;
     const uint32_t key = element->DuplicateKey();

@@ -1,5 +1,6 @@
 // What a connection still has to send, message by message. Any thread may add; whoever writes takes the first.
 #pragma once
+#include "core/Types.h"
 #include "core/threads/ThMutex.h"
 #include <array>
 #include <atomic>
@@ -55,7 +56,7 @@ public:
         bool atHead = false;  // before all that waits
     };
     // Takes the element in every case. False in *added: a queued one makes it redundant.
-    void Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, bool* added = nullptr);
+    void Enqueue(std::unique_ptr<ConnWriteQueElm> element, Options options = {true, false}, OrNull<bool*> added = nullptr);
     // The first one, or with onlyPassing the first that passes others. Null: there is none
     std::unique_ptr<ConnWriteQueElm> Dequeue(bool onlyPassing = false);
     void RemoveForChannel(uint32_t channel);

@@ -21,7 +21,7 @@ MgErr OMClassMgr::LoadName(ManagerName index)
 
 // Classes
 
-OMClass* OMClassMgr::DAZuExists(const TDROMId& id, const JQContext*)
+OMClass* OMClassMgr::DAZuExists(const TDROMId& id, OrNull<const JQContext*>)
 {
     if (!id)
         return nullptr;
@@ -38,7 +38,7 @@ OMClass* OMClassMgr::DAZuExists(const TDROMId& id, const JQContext*)
     return nullptr;
 }
 
-OMClass* OMClassMgr::FindClass(const TDROMId& id, const JQContext* context, Bool32* created)
+OMClass* OMClassMgr::FindClass(const TDROMId& id, OrNull<const JQContext*> context, OrNull<Bool32*> created)
 {
     if (created)
         *created = 0;
@@ -83,7 +83,7 @@ MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classes)
     return kNoErr;
 }
 
-MgErr OMClassMgr::GetClassDataName(const TDROMId& id, std::string* name)
+MgErr OMClassMgr::GetClassDataName(const TDROMId& id, OrNull<std::string*> name)
 {
     if (!name)
         return kArgErr;
@@ -109,7 +109,7 @@ template <class Test> static bool HasAncestor(const OMClass& cls, const OMAncest
 }
 
 // Most classes have one parent: their ancestors take no recursion.
-static bool Descends(const OMClass* cls, const OMClass* from, const OMAncestorSearch& search = {})
+static bool Descends(OrNull<const OMClass*> cls, const OMClass* from, const OMAncestorSearch& search = {})
 {
     while (cls) {
         const OMRefList<OMParent*>* const parents = cls->ParentList();
@@ -126,7 +126,7 @@ static bool Descends(const OMClass* cls, const OMClass* from, const OMAncestorSe
     return false;
 }
 
-bool OMIsAncestor(const OMClass* ancestor, const OMClass* cls)
+bool OMIsAncestor(OrNull<const OMClass*> ancestor, OrNull<const OMClass*> cls)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     return ancestor && Descends(cls, ancestor);
@@ -191,7 +191,7 @@ MgErr OMClassMgr::GetFirstParentId(const TDROMId& id, TDROMId* out)
     return kNoErr;
 }
 
-MgErr OMClassMgr::GetRootClass(OMClass* cls, OMClass** root)
+MgErr OMClassMgr::GetRootClass(OrNull<OMClass*> cls, OMClass** root)
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     while (cls && CountOf(cls->ParentList()))

@@ -175,10 +175,10 @@ void StreamQueue::Finish(int32_t* milliseconds) const
     });
 }
 
-void StreamQueue::WriteFromHandler(std::string_view text, int32_t milliseconds)
+void StreamQueue::WriteFromHandler(std::string_view text, int32_t mostMs)
 {
-    Finish(&milliseconds);
-    WaitWhileItGoesOn(&milliseconds, [&] {
+    Finish(&mostMs);
+    WaitWhileItGoesOn(&mostMs, [&] {
         const size_t done = WriteNow(m_descriptor, text);
         text.remove_prefix(done);
         return text.empty() ? Progress::kDone : done ? Progress::kSome : Progress::kNone;

@@ -41,10 +41,10 @@ void errnoSet(int32_t error) { errno = error; }
 // the state word of mutexes.
 constexpr int32_t SlotOf(int32_t id) { return id >> 1 & (kMaxTasks - 1); }
 
-Task* FindTask(int32_t id)
+Task* FindTask(int32_t taskId)
 {
-    Task* task = &gTaskRecords[SlotOf(id)];
-    return id && task->id == id && !task->ending ? task : nullptr;
+    Task* task = &gTaskRecords[SlotOf(taskId)];
+    return taskId && task->id == taskId && !task->ending ? task : nullptr;
 }
 
 static Task* NewTask(const char* name, int32_t priority, uint32_t stackSize)
@@ -164,7 +164,7 @@ static void* RunTask(void* argument)
     return nullptr;
 }
 
-int32_t taskSpawn(const char* name, int32_t priority, int32_t, uint32_t stackSize, std::function<int32_t()> entry)
+int32_t taskSpawn(OrNull<const char*> name, int32_t priority, int32_t, uint32_t stackSize, std::function<int32_t()> entry)
 {
     Task* task = NewTask(name, priority, stackSize);
     if (!task)
@@ -393,7 +393,7 @@ int32_t taskVarAdd(void** cell)
     return 0;
 }
 
-int32_t taskVarSet(void** cell, void* value)
+int32_t taskVarSet(OrNull<void**> cell, void* value)
 {
     TaskVariable* variable = FindVariable(cell);
     if (!variable)
@@ -402,7 +402,7 @@ int32_t taskVarSet(void** cell, void* value)
     return 0;
 }
 
-void* taskVarGet(void** cell)
+void* taskVarGet(OrNull<void**> cell)
 {
     TaskVariable* variable = FindVariable(cell);
     return variable ? variable->value : nullptr;

@@ -4,6 +4,7 @@
 // call. Ids are never used twice, so a stale id is refused and hits nobody else. Where a call takes a
 // task id, 0 means the caller. Results are 0, or -1 with the reason in errnoGet().
 #pragma once
+#include "platform/OrNull.h"
 #include <cfenv>
 #include <cstdint>
 #include <functional>
@@ -12,7 +13,7 @@ constexpr int32_t kTaskFloatingPoint = 0x01000000;  // the option that every tas
 
 // Starts entry on a new task and returns its id, -1 without one. Stacks have at least 256 KB, whatever
 // size is asked for. The new task may run before this returns.
-int32_t taskSpawn(const char* name, int32_t priority, int32_t options, uint32_t stackSize,
+int32_t taskSpawn(OrNull<const char*> name, int32_t priority, int32_t unused, uint32_t stackSize,
                   std::function<int32_t()> entry);
 
 // Ends a task. One that waits ends there and then; one that runs ends at its next wait, and until then
@@ -50,8 +51,8 @@ void taskUnlock();
 // Task variables: cells that hold another word in each task. The cell's address is only their name:
 // read it with taskVarGet and write it with taskVarSet, never directly.
 int32_t taskVarAdd(void** cell);               // to the calling task, with the value null
-int32_t taskVarSet(void** cell, void* value);  // -1: the calling task doesn't have it
-void* taskVarGet(void** cell);                 // null without it
+int32_t taskVarSet(OrNull<void**> cell, void* value);  // -1: the calling task doesn't have it
+void* taskVarGet(OrNull<void**> cell);         // null without it
 
 // The calling task's last error: the target's numbers, for example 0x8002 after a file was not found.
 int32_t errnoGet();

@@ -89,7 +89,7 @@ std::vector<GAbilityFault::Code> GAbility::Check(const Param& param, const TDRFu
     return faults;
 }
 
-bool GAbility::ValidateParamsAndGetErrors(const TDRFunction& pane, std::vector<GAbilityFault>* faults)
+bool GAbility::ValidateParamsAndGetErrors(const TDRFunction& pane, OrNull<std::vector<GAbilityFault>*> faults)
 {
     std::vector<GAbilityFault> found;
     if (!pane)

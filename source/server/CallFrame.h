@@ -35,10 +35,10 @@ template <class Outcome, class Do> MgErr AskFor(const AppRefCore* app, Outcome* 
 
 constexpr bool IsRealError(MgErr err) { return err != kNoErr && err != kInProgressErr; }
 
-inline MgErr DefaultsAfterError(MgErr err, const PropertyCall& call, uint32_t from)
+inline MgErr DefaultsAfterError(MgErr err, const PropertyCall& call, uint32_t fromIndex)
 {
     if (IsRealError(err))
-        ResetVectToDefault(call.entries.data(), int32_t(from), int32_t(call.entries.size()));
+        ResetVectToDefault(call.entries.data(), int32_t(fromIndex), int32_t(call.entries.size()));
     return err;
 }
 inline MgErr DefaultsAfterError(MgErr err, const JQMethCallRec& call)

@@ -121,7 +121,7 @@ template <class MakeName> static std::string FreeName(JQContext* context, MakeNa
     }
 }
 
-std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, std::string base)
+std::string NewUntitledName(int32_t kind, JQContext* context, OrNull<int32_t*> number, std::string base)
 {
     if (kind < 0 || kind >= kNameKinds) {
         DBG_REPORT(kDWarn, "Invalid kqType passed to NewUntitledName");
@@ -141,7 +141,7 @@ std::string NewUntitledName(int32_t kind, JQContext* context, int32_t* number, s
     return name;
 }
 
-LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, int32_t* number)
+LinkIdentity NewUntitledIdentity(int32_t kind, JQContext* context, OrNull<int32_t*> number)
 {
     const std::string name = NewUntitledName(kind, context, number);
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), context, nullptr);
@@ -174,7 +174,7 @@ static std::string NameFromTemplate(const Gexon* unit, uint32_t load)
     });
 }
 
-static void SetTag(Gexon* unit, const char* name, const void* data, const TDR& type)
+static void SetTag(Gexon* unit, const char* name, OrNull<const void*> data, const TDR& type)
 {
     const MgErr err = CodeOf([&] {
         if (!unit->m_tagData)
@@ -226,7 +226,7 @@ void RenameTemplates(JQContext* context)
 
 // -- Small things
 
-MgErr SetKQTitle(Gexon* unit, ConstPStr text, bool* changed)
+MgErr SetKQTitle(Gexon* unit, OrNull<ConstPStr> text, OrNull<bool*> changed)
 {
     const LStrHandle old = unit->m_title;
     const auto* const oldText = old ? reinterpret_cast<ConstPStr>(*old) : nullptr;

@@ -2,7 +2,7 @@
 #include "core/JQExcept.h"
 #include "instruments/visa/VisaReferences.h"
 
-static TDR OldTypeOf(TDP type)
+static TDR OldTypeOf(OrNull<TDP> type)
 {
     constexpr uint32_t kVersion = 0x07008000;
     return TypeOf(type, kVersion);
@@ -44,7 +44,7 @@ MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum)
 {
     return CodeOf([&] { return VCleanCookieByType(TypeOf(type), &refnum); });
 }
-MgErr TSCleanCookieTDP(TDP type, RefObject* refnum)
+MgErr TSCleanCookieTDP(OrNull<TDP> type, RefObject* refnum)
 {
     return CodeOf([&] { return VCleanCookieByType(OldTypeOf(type), &refnum); });
 }

@@ -11,4 +11,4 @@ MgErr TSSesnToCookie(uint32_t session, TDP type, RefObject** refnum);
 MgErr TSCookieToSesnTypeDesc(RefObject* refnum, uint32_t* session, TypeDesc type);
 MgErr TSCookieToSesn(RefObject* refnum, uint32_t* session, TDP type);
 MgErr TSCleanCookieTypeDesc(TypeDesc type, RefObject* refnum);
-MgErr TSCleanCookieTDP(TDP type, RefObject* refnum);
+MgErr TSCleanCookieTDP(OrNull<TDP> type, RefObject* refnum);

@@ -15,7 +15,7 @@
 // A label as the alerts take it; null without one.
 class Label {
 public:
-    explicit Label(LStrHandle text) : m_isThere(text != nullptr)
+    explicit Label(OrNull<LStrHandle> text) : m_isThere(text != nullptr)
     {
         if (text)
             LToPStr(*text, m_text);

@@ -33,14 +33,14 @@ struct MutationRecord {
     MutationRecord& operator=(MutationRecord&&) noexcept = default;
 
     // Old names first, in their order, then the current one; under one name the lowest version first.
-    static int32_t UDClassVersionCompare(const void* a, const void* b, void* context);
+    static int32_t UDClassVersionCompare(const void* a, const void* b, OrNull<void*> unused);
 
     [[nodiscard]] MgErr InitFromUDClass(OMUDClass* cls);  // what the class is now; kFailureErr: it has no parent
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
     [[nodiscard]] MgErr ToFlattened(void* flattened) const;  // of GetUDClassMutationRecordTD
     // From the record before into this one.
-    [[nodiscard]] MgErr MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, void* newData) const;
+    [[nodiscard]] MgErr MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, OrNull<void*> newData) const;
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);
 
     bool IsLayoutUnchanged() const { return recipe.size() == 1 && recipe[0] == kLayoutUnchanged; }
@@ -58,14 +58,14 @@ struct MutationRecord {
     uint16_t parentLevelsAdded = 0, parentLevelsRemoved = 0;
 
 private:
-    [[nodiscard]] MgErr AllocDefaultData(const void* source);  // null: the type's default value
+    [[nodiscard]] MgErr AllocDefaultData(OrNull<const void*> source);  // null: the type's default value
 };
 
 class MutationHistory {
 public:
     static constexpr uint32_t kLastVersionWithoutNames = 0x08502033;  // of data; names and changes of ancestors came later
 
-    [[nodiscard]] MgErr FromUDClass(OMUDClass* cls);  // a history without a past
+    [[nodiscard]] MgErr FromUDClass(OrNull<OMUDClass*> cls);  // a history without a past
 
     int32_t FindRecord(uint8_t nameIndex, const LibVersion& version) const;  // negative: there is none
     const MutationRecord* GetRecord(uint8_t nameIndex, const LibVersion& version) const;  // null
@@ -89,7 +89,7 @@ public:
 
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
-    [[nodiscard]] MgErr ToFlattened(UHandle* array) const;  // of GetUDClassMutationHistoryTD
+    [[nodiscard]] MgErr ToFlattened(OrNull<UHandle*> array) const;  // of GetUDClassMutationHistoryTD
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);   // all records; the first error ends it
 
 private:
@@ -105,7 +105,7 @@ class UDClassHistoryCache {
 public:
     using History = std::shared_ptr<const MutationHistory>;
 
-    History Get(LinkIdentity* identity = nullptr) const;  // and the class that it was made for, without its path
+    History Get(OrNull<LinkIdentity*> identity = nullptr) const;  // and the class that it was made for, without its path
     void Set(const LinkIdentity& identity, History history);
     void Clear() { Set(LinkIdentity::GetEmptyLinkIdentity(), nullptr); }
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);  // in all records
@@ -117,9 +117,9 @@ private:
 };
 
 // Reads the history from the class library, or makes one when it doesn't fit the class. A class that can have none is no error.
-[[nodiscard]] MgErr EnsureCurrentMutationHistory(OMUDClass* cls);
-[[nodiscard]] MgErr GetCurrentMutationHistory(OMUDClass* cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
+[[nodiscard]] MgErr EnsureCurrentMutationHistory(OrNull<OMUDClass*> cls);
+[[nodiscard]] MgErr GetCurrentMutationHistory(OrNull<OMUDClass*> cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
 // Into the class library's genealogy. A class without library is left alone.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);
 // For compiled code. kArgErr: no array
-[[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, UHandle* array);
+[[nodiscard]] MgErr UDClassMutationHistoryToG(OrNull<OMUDClass*> cls, OrNull<UHandle*> array);

@@ -30,7 +30,7 @@ static std::vector<LinkObjWatcher> Watched(const std::set<UDClassAPILinkObj*>& a
 static UDClassAPILinkObj* APIOf(const LinkObjWatcher& api) { return static_cast<UDClassAPILinkObj*>(api.Get()); }
 
 // False: the API has no place here any more, or not the one that it has.
-bool ClassAPIs::KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const
+bool ClassAPIs::KeepsAPI(UDClassAPILinkObj* api, OrNull<const UDClassLibrary*> parent) const
 {
     const QualifiedName& name = api->Identity().GetName();
     const QualifiedName& own = m_library->Identity().GetName();

@@ -19,7 +19,7 @@ public:
     // They enter and leave the set themselves.
     std::set<UDClassAPILinkObj*>& All() { return m_apis; }
     // Null: it isn't in memory. The error may be null.
-    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& member, MgErr* err) const;
+    UDClassAPILinkObj* FindClassAPI(InvokeUsage usage, const std::string& member, OrNull<MgErr*> err) const;
     LinkIdentity MakeClassAPIIdentity(InvokeUsage usage, const std::string& member) const;  // throws
 
     // Makes what is missing, and removes what another implementation has taken the place of; children follow.
@@ -31,7 +31,7 @@ public:
 
 private:
     MgErr RefreshOwnAPIs(LoadState* load);
-    bool KeepsAPI(UDClassAPILinkObj* api, const UDClassLibrary* parent) const;
+    bool KeepsAPI(UDClassAPILinkObj* api, OrNull<const UDClassLibrary*> parent) const;
     MgErr CreateAPIsForMembers(UDClassLibrary* target, LoadState* load);
 
     UDClassLibrary* const m_library;

@@ -5,7 +5,7 @@
 #include "types/core/descriptors/TDTraverse.h"
 #include "types/core/variants/DataContent.h"
 
-ClassContent TDRMayContainUDClassData(const TDR& type, MgErr* err)
+ClassContent TDRMayContainUDClassData(const TDR& type, OrNull<MgErr*> err)
 {
     if (err)
         *err = kNoErr;

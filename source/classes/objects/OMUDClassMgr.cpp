@@ -81,13 +81,13 @@ MgErr InitUDClassObjMgr()
 
 // -- Looking up
 
-static bool IsInContext(const OMUDClass& cls, const JQContext* context)
+static bool IsInContext(const OMUDClass& cls, OrNull<const JQContext*> context)
 {
     const JQContext* const own = cls.GetIdentity().GetContext();
     return !context || own == context || IsAnyContext(own) || IsAnyContext(context);
 }
 
-OMClass* OMUDClassMgr::DAZuExists(const TDROMId& id, const JQContext* context)
+OMClass* OMUDClassMgr::DAZuExists(const TDROMId& id, OrNull<const JQContext*> context)
 {
     if (!TDRUDClassInstDAZu(id)) {
         DBG_REPORT(kDWarn, "Only TDRUDClassInstDAZu should be passed to OMUDClassMgr::DAZuExists");
@@ -109,12 +109,12 @@ bool OMUDClassMgr::IsParent(const TDROMId& ancestor, const TDROMId& id)
     return above && cls && !cls->CheckIsSameOrDescendant(above);
 }
 
-static bool Fits(const OMUDClass& cls, const QualifiedName& name, const JQContext* context)
+static bool Fits(const OMUDClass& cls, const QualifiedName& name, OrNull<const JQContext*> context)
 {
     return IsInContext(cls, context) && cls.GetIdentity().GetName().Equals(name);
 }
 
-OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, const JQContext* context) const
+OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, OrNull<const JQContext*> context) const
 {
     const ThMutexHolder lock(GetOMClassesMutex());
     OMUDClass* renamed = nullptr;
@@ -128,7 +128,7 @@ OMUDClass* OMUDClassMgr::SearchRegistered(const QualifiedName& name, const JQCon
     return renamed;
 }
 
-OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, const JQContext* context) const
+OMUDClass* OMUDClassMgr::Search(const QualifiedName& name, OrNull<const JQContext*> context) const
 {
     for (const Construction* each = m_underConstruction; each; each = each->next)
         if (each->thread == std::this_thread::get_id() && Fits(*each->cls, name, context))
@@ -154,7 +154,7 @@ OMUDClassMgr::Construction::~Construction()
 
 static constexpr int32_t kPlaceholdersCount = 1;  // in a ClassLookup
 
-static void Give(OMUDClass* cls, OMUDClass** out)
+static void Give(OMUDClass* cls, OrNull<OMUDClass**> out)
 {
     if (!out)
         return;
@@ -164,7 +164,7 @@ static void Give(OMUDClass* cls, OMUDClass** out)
 
 static bool IsUltimateName(const QualifiedName& name) { return name.GetNumParts() == 1 && name.GetLastPart() == g_kUltBaseClassLinkNameC; }
 
-bool FindClassByName(const QualifiedName& name, const JQContext* context, OMUDClass** found, ClassLookup lookup)
+bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> context, OrNull<OMUDClass**> found, ClassLookup lookup)
 {
     OMUDClassMgr* const manager = OMUDClassMgr::MMgr;
     if (!manager)
@@ -190,7 +190,7 @@ bool OMUDClassMgr::FindById(const TDUDClassInstDAZuImp& id, OMUDClass** found, C
     return true;
 }
 
-MgErr FindClassByIdentity(const LinkIdentity& identity, OMUDClass** found)
+MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> found)
 {
     (void)FindClassByName(identity.GetName(), identity.GetContext(), found, kFindClass);
     return kNoErr;
@@ -228,7 +228,7 @@ MgErr AddOrGetClass(const QualifiedName& name, const JQContext* context, OMUDCla
     return lookup == kFindOrMakePlaceholder && OMUDClassMgr::MMgr ? MakePlaceholderLike(name, context, found) : kNotFoundErr;
 }
 
-MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(OrNull<const TDUDClassInstDAZuImp*> id, OrNull<const JQContext*> context, OMUDClass** found, ClassLookup lookup)
 {
     *found = nullptr;
     const JQContext* const own = id ? id->GetContext() : nullptr;
@@ -241,7 +241,7 @@ MgErr AddOrGetClass(const TDUDClassInstDAZuImp* id, const JQContext* context, OM
     return AddOrGetClass(id ? id->GetQualifiedName() : QualifiedName::kEmpty, context, found, lookup);
 }
 
-MgErr AddOrGetClass(const TDR& type, const JQContext* context, OMUDClass** found, ClassLookup lookup)
+MgErr AddOrGetClass(const TDR& type, OrNull<const JQContext*> context, OMUDClass** found, ClassLookup lookup)
 {
     return AddOrGetClass(ClassIdOf(type), context, found, lookup);
 }
@@ -339,7 +339,7 @@ MgErr OMUDClassMgr::TakePlaceOfPlaceholder(OMUDClass* cls)
 }
 
 // Threads that find the class find it whole. *made gets a reference.
-template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* parent, OMUDClass** made, Setup setup)
+template <class Setup> MgErr OMUDClassMgr::Build(OMUDClass* cls, OMUDClass* parent, OrNull<OMUDClass**> made, Setup setup)
 {
     const AutoRelease<OMUDClass> held(cls);
     const Construction underConstruction(this, cls);
@@ -384,7 +384,7 @@ MgErr RegisterLibraryClass(UDClassLibrary* library, OMUDClass** made)
     });
 }
 
-MgErr AddPlaceholderClass(const LinkIdentity& identity, Gexon* control, OMUDClass** made, bool goesWhenUnused)
+MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OMUDClass** made, bool goesWhenUnused)
 {
     return CodeOf([&] {
         auto* const cls = new OMUDClass(identity);
@@ -406,7 +406,8 @@ static MgErr LoadClassOf(const LinkIdentity& identity, UDClassLibrary** library)
     return err;
 }
 
-MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
+                                  OrNull<Gexon*> control, OMUDClass** made)
 {
     if (mode == kByClass && !library) {
         const MgErr err = LoadClassOf(identity, &library);
@@ -421,7 +422,8 @@ MgErr OMUDClassMgr::MakeSuccessor(UDClassLibrary* library, SummonMode mode, cons
     return AddPlaceholderClass(identity, control, made);
 }
 
-MgErr OMUDClassMgr::SummonZombie(OMUDClass* old, SummonMode mode, const LinkIdentity* identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr OMUDClassMgr::SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
+                                 OrNull<Gexon*> control, OrNull<OMUDClass**> made)
 {
     if (!old || !made) {
         DBG_REPORT(kDWarn, "Do not pass NULL to SummonZombie");
@@ -486,7 +488,7 @@ void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
         (void)MMgr->RemoveClass(cls);
 }
 
-MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OMUDClass* parent, Gexon* control, OMUDClass** made)
+MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control, OrNull<OMUDClass**> made)
 {
     OMUDClassMgr& manager = *OMUDClassMgr::MMgr;
     std::vector<LinkIdentity>& failed = manager.m_failedSummons;

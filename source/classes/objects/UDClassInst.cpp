@@ -15,7 +15,7 @@
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
 
-bool UDClassInstPtr::IsDefaultDefaultOf(const OMUDClass* cls) const { return cls && instance == cls->DefaultDefault().instance; }
+bool UDClassInstPtr::IsDefaultDefaultOf(OrNull<const OMUDClass*> cls) const { return cls && instance == cls->DefaultDefault().instance; }
 
 bool UDClassInstPtr::IsDefaultDefault() const
 {
@@ -44,7 +44,7 @@ MgErr UDClassInstPtr::NewZeroed(OMUDClass* cls)
 }
 
 // The values of the class's own level, from where its control has them.
-static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
+static MgErr CopyControlDefaults(OMUDClass* cls, OrNull<void*> to)
 {
     const TDR type = cls->GetOneLvlTDR();
     Gexon* const control = cls->GetControlKQ();
@@ -60,7 +60,7 @@ static MgErr CopyControlDefaults(OMUDClass* cls, void* to)
     return values ? values->GetContents(to, type) : kNotFoundErr;
 }
 
-MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
+MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OrNull<OMUDClass*> parent)
 {
     MgErr err = NewZeroed(cls);
     if (!err)
@@ -78,7 +78,7 @@ MgErr UDClassInstPtr::InflateForOMUDClass(OMUDClass* cls, OMUDClass* parent)
 
 // -- Data of all levels
 
-static bool HasCompiledProcs(const OMUDClass& cls, const Gexon* control)
+static bool HasCompiledProcs(const OMUDClass& cls, OrNull<const Gexon*> control)
 {
     return !cls.IsPlaceholder() && control && !(control->m_instrState & (kKQNotReady | kKQCompileAgain)) && !(control->m_persistFlags1 & kKQChanged) && control->m_execution.dataBlock;
 }
@@ -173,7 +173,7 @@ MgErr UDClassInstPtr::SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr
     return err;
 }
 
-MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, const JQContext* context)
+MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<OMUDClass*> target, OrNull<const JQContext*> context)
 {
     if (!target)
         return kMemErr;
@@ -193,7 +193,7 @@ MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, O
     return SwapAndDeflate(&copy, to, CopyThroughFlatData(from, &copy, cls));
 }
 
-MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, const JQContext* context)
+MgErr UDClassInstPtr::Copy(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<const JQContext*> context)
 {
     if (!from) {
         DBG_REPORT(kDWarn, "NULL ptr.  'this' has not been inflated!");

@@ -63,7 +63,7 @@ static void ReleaseNotifier(uint32_t cookie, Notifier* notifier)
     delete notifier;
 }
 
-static void CheckSubscription(const INotificationEventHandler* handler, const std::vector<uint32_t>& subscriptions)
+static void CheckSubscription(OrNull<const INotificationEventHandler*> handler, const std::vector<uint32_t>& subscriptions)
 {
     if (!handler) {
         DBG_REPORT(kDWarn, "callBackHndlr is not supplied while creating Notifier");
@@ -74,7 +74,7 @@ static void CheckSubscription(const INotificationEventHandler* handler, const st
             throw JQExcept(kArgErr, "unknown notification event", _fileName_, __LINE__);
 }
 
-uint32_t CreateNotifier(INotificationEventHandler* handler, const std::vector<uint32_t>* subscriptions)
+uint32_t CreateNotifier(INotificationEventHandler* handler, OrNull<const std::vector<uint32_t>*> subscriptions)
 {
     if (!gNotifierJar.IsValid()) {
         DBG_REPORT(kDWarn, "Notifier module is not initialized");

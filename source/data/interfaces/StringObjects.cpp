@@ -14,9 +14,9 @@
 // A handle has no more than 2 GB, with its length.
 constexpr uint32_t kMaxLength = INT32_MAX - kLStrHeader;
 
-static uint32_t CapacityOf(LStrHandle string) { return string ? std::max(DSGetHandleSize(string), kLStrHeader) - kLStrHeader : 0; }
+static uint32_t CapacityOf(OrNull<LStrHandle> string) { return string ? std::max(DSGetHandleSize(string), kLStrHeader) - kLStrHeader : 0; }
 
-MgErr ReserveLStrCapacity(LStrHandle* string, uint32_t capacity)
+MgErr ReserveLStrCapacity(OrNull<LStrHandle*> string, uint32_t capacity)
 {
     if (!string || capacity > kMaxLength)
         return kArgErr;
@@ -33,7 +33,7 @@ namespace {
 // A text that may lie in the string which is about to change.
 class SourceText {
 public:
-    SourceText(LStrHandle target, const uint8_t* text, uint32_t length) : m_text(text)
+    SourceText(OrNull<LStrHandle> target, const uint8_t* text, uint32_t length) : m_text(text)
     {
         if (target && text >= (*target)->str && text < (*target)->str + (*target)->cnt)
             m_text = reinterpret_cast<const uint8_t*>(m_copy.assign(reinterpret_cast<const char*>(text), length).data());
@@ -50,7 +50,7 @@ template <class Stored> class CJQLStrString final : public CJQDataImpl<IJQString
 public:
     CJQLStrString(IJQTypeDescriptor* typeDesc, void* data, bool ownsData) : CJQDataImpl(typeDesc, ownsData), m_data(data) {}
 
-    MgErr Get(const uint8_t** text, uint32_t* length) override
+    MgErr Get(OrNull<const uint8_t**> text, OrNull<uint32_t*> length) override
     {
         if (!text || !length || !Slot())
             return kArgErr;
@@ -58,7 +58,7 @@ public:
         *text = LHStrBuf(*Slot());
         return kNoErr;
     }
-    MgErr GetCStr(const uint8_t** text) override
+    MgErr GetCStr(OrNull<const uint8_t**> text) override
     {
         if (!text || !Slot())
             return kArgErr;
@@ -73,7 +73,7 @@ public:
         return kNoErr;
     }
 
-    MgErr Set(const uint8_t* text, uint32_t length) override
+    MgErr Set(OrNull<const uint8_t*> text, uint32_t length) override
     {
         if (!text || !length)
             return Clear();
@@ -87,12 +87,12 @@ public:
         return kNoErr;
     }
     // Many texts grow byte by byte.
-    MgErr Append(const uint8_t* text, uint32_t length) override
+    MgErr Append(OrNull<const uint8_t*> text, uint32_t length) override
     {
         const bool isByte = !((length ^ 1) | !text | !Slot());
         return isByte && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
-    MgErr Insert(uint32_t position, const uint8_t* text, uint32_t length) override
+    MgErr Insert(uint32_t position, OrNull<const uint8_t*> text, uint32_t length) override
     {
         if (!text || !length || !Slot() || position > Length() || length > kMaxLength - Length())
             return kArgErr;
@@ -108,7 +108,7 @@ public:
             return kNoErr;
         });
     }
-    MgErr Replace(uint32_t position, const uint8_t* text, uint32_t length) override
+    MgErr Replace(uint32_t position, OrNull<const uint8_t*> text, uint32_t length) override
     {
         if (!text || !IsPart(position, length))
             return kArgErr;
@@ -151,7 +151,7 @@ public:
         return WithText(text, [=, this](auto... source) { return Replace(position, source...); });
     }
 
-    MgErr GetCapacity(uint32_t* capacity) override
+    MgErr GetCapacity(OrNull<uint32_t*> capacity) override
     {
         if (!capacity || !Slot())
             return kArgErr;
@@ -160,7 +160,7 @@ public:
     }
     MgErr SetCapacity(uint32_t capacity) override { return ReserveLStrCapacity(Slot(), capacity); }
     int32_t IsEmpty() override { return !Length(); }
-    MgErr SubString(uint32_t position, uint32_t length, IJQString** part) override
+    MgErr SubString(uint32_t position, uint32_t length, OrNull<IJQString**> part) override
     {
         if (!part || position >= Length() || length > INT32_MAX)
             return kArgErr;
@@ -178,14 +178,14 @@ public:
         *part = static_cast<IJQString*>(object);
         return err;
     }
-    MgErr GetLength(uint32_t* length) override
+    MgErr GetLength(OrNull<uint32_t*> length) override
     {
         if (!length || !Slot())
             return kArgErr;
         *length = Length();
         return kNoErr;
     }
-    MgErr GetElement(uint32_t position, uint8_t* byte) override
+    MgErr GetElement(uint32_t position, OrNull<uint8_t*> byte) override
     {
         if (!byte || position >= Length())
             return kArgErr;
@@ -213,7 +213,7 @@ private:
             DSDisposeHandle(*Slot());
     }
 
-    static bool AppendsByte(LStrHandle string, uint8_t byte)
+    static bool AppendsByte(OrNull<LStrHandle> string, uint8_t byte)
     {
         if (!string)
             return false;
@@ -225,7 +225,7 @@ private:
         text->cnt = end + 1;
         return true;
     }
-    [[gnu::noinline]] MgErr AppendPiece(const uint8_t* text, uint32_t length)
+    [[gnu::noinline]] MgErr AppendPiece(OrNull<const uint8_t*> text, uint32_t length)
     {
         if (!Slot())
             return kArgErr;
@@ -253,7 +253,7 @@ private:
             return kNoErr;
         return ReserveLStrCapacity(Slot(), length);
     }
-    template <class Use> static MgErr WithText(const IJQString* text, Use use)
+    template <class Use> static MgErr WithText(OrNull<const IJQString*> text, Use use)
     {
         if (!text)
             return kArgErr;
@@ -269,7 +269,7 @@ private:
 
 static IJQData* NewOwner(IJQTypeDescriptor* typeDesc, LStrHandle string) { return new CJQLStrString<LStrHandle>(typeDesc, &string, true); }
 
-static MgErr NewCopy(IJQTypeDescriptor* typeDesc, LStrHandle source, IJQData** object)
+static MgErr NewCopy(IJQTypeDescriptor* typeDesc, OrNull<LStrHandle> source, IJQData** object)
 {
     LStrHandle string = nullptr;
     if (const MgErr err = source ? DSCopyHandle(&string, source) : kNoErr)
@@ -280,7 +280,8 @@ static MgErr NewCopy(IJQTypeDescriptor* typeDesc, LStrHandle source, IJQData** o
     return err;
 }
 
-MgErr JQStringInterfaceFactory(IJQTypeDescriptor* typeDesc, void* data, bool makeCopy, bool interfaceOwnsData, IJQData** object)
+MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
+                               OrNull<IJQData**> object)
 {
     if (!object || !typeDesc || ((makeCopy || interfaceOwnsData) && !data))
         return kArgErr;
@@ -313,7 +314,7 @@ MgErr NewStringObject(const void* text, uint32_t length, IJQString** object)
     });
 }
 
-MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster)
+MgErr GetClusterElementName(uint32_t index, OrNull<IJQString**> name, const TDR& cluster)
 {
     const TDR element = TDRMultiContainer(cluster).GetEltTD(index);
     if (!name || !element)
@@ -322,7 +323,7 @@ MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster
     return NewStringObject(label + 1, label[0], name);
 }
 
-MgErr FindClusterElementByName(IJQString* name, int32_t* index, const TDR& cluster)
+MgErr FindClusterElementByName(OrNull<IJQString*> name, OrNull<int32_t*> index, const TDR& cluster)
 {
     if (!name || !index || !cluster)
         return kArgErr;

@@ -5,7 +5,7 @@
 
 static const TDClusterImp* AsCluster(const TDImp& type) { return type.IsClust() ? static_cast<const TDClusterImp*>(&type) : nullptr; }
 
-static uint32_t SizeIn(const TDImp& type, const TDClusterImp* cluster, uint32_t version, const Endianizer* order)
+static uint32_t SizeIn(const TDImp& type, OrNull<const TDClusterImp*> cluster, uint32_t version, const Endianizer* order)
 {
     if (version <= kLastBooleanU16Version)
         return 0;

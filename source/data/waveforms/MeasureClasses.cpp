@@ -114,7 +114,8 @@ static MgErr CopyFromMDT(const MDTClass& from, const void* source, const MDTClas
     return sourceTD.CopyDataConvert(destinationTD, source, destination, flags);
 }
 
-MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags)
+MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor,
+                             ConvertFlags flags)
 {
     if (sourceFlavor < 0 || destinationFlavor < 0)
         DBG_REPORT(kDWarnInternal, "Outdated CopyConvertMeasureData call");
@@ -188,7 +189,7 @@ static MgErr NumberToDynamic(const void* source, MeasureDataFlavor flavor, void*
     return err;
 }
 
-static MgErr DynamicToWaveform(const void* source, const TDR& type, void* destination)
+static MgErr DynamicToWaveform(const void* source, const TDR& type, OrNull<void*> destination)
 {
     const uint8_t* const signal = FirstSignal(source);
     return signal ? Signal().GetTDR().CopyDataConvert(type, signal, destination, 0) : type.ResetToDefaultData(destination);

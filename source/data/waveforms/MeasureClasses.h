@@ -27,7 +27,8 @@ MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // null, reported, for a numbe
 int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
-MgErr CopyConvertMeasureData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags);
+MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor,
+                             ConvertFlags flags);
 // Between dynamic data and anything else. The flavor of plain data is their negated type code.
 MgErr CopyConvertDynamicData(const void* source, void* destination, MeasureDataFlavor sourceFlavor, MeasureDataFlavor destinationFlavor, ConvertFlags flags);
 

@@ -64,7 +64,7 @@ static DSHeader* TakeSubroutine(DSHeader* header, QElement* caller, bool copyInp
     return Answer(kCalleeBusy);
 }
 
-DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, int32_t)
+DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* caller, Bool32)
 {
     if (IsStopped(BeginTurn(caller), caller))
         return Refuse(caller);

@@ -99,12 +99,12 @@ AlignedBlock* NewCodeBlock(int32_t size)
     return record;
 }
 
-int32_t AlignedBlockRecordSize(const AlignedBlock* record)
+int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record)
 {
     return record && record->tag == kAlignedBlockTag && record->data ? record->size : 0;
 }
 
-int32_t DisposeAlignedBlock(AlignedBlock* record)
+int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record)
 {
     if (!record || record->tag != kAlignedBlockTag)
         return 1;

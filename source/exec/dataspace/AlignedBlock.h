@@ -28,5 +28,5 @@ inline UHandle AlignedBlockHandle(AlignedBlock* record) { return &record->data; 
 // A record of its own with its block. Null: no memory.
 AlignedBlock* NewAlignedBlock(int32_t size);
 AlignedBlock* NewCodeBlock(int32_t size);  // the processor can run it, and it is near the engine's routines
-int32_t AlignedBlockRecordSize(const AlignedBlock* record);  // 0: there is no block
-int32_t DisposeAlignedBlock(AlignedBlock* record);           // either kind. 1: null or no such record, nothing done
+int32_t AlignedBlockRecordSize(OrNull<const AlignedBlock*> record);  // 0: there is no block
+int32_t DisposeAlignedBlock(OrNull<AlignedBlock*> record);   // either kind. 1: null or no such record, nothing done

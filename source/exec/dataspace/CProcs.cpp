@@ -169,7 +169,7 @@ DSHeader* NormalKQResetProc(DSHeader* header, QElement* clump)
     return header->initialized && header->isSubroutine ? header : RemQEKQEntry(clump, &header->entry);
 }
 
-MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, IKQErrorNotifyModifyString* modifier)
+MgErr PostErrorStop(DSHeader* header, int32_t node, MgErr error, Gexon* unit, OrNull<IKQErrorNotifyModifyString*> modifier)
 {
     const LettingGo reserve;  // the clump stands still until the run ends
     const auto word = [](const void* pointer) { return uint32_t(uintptr_t(pointer)); };

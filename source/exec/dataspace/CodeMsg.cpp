@@ -274,7 +274,7 @@ QElement* CodeResumeMsg(DataSpace* dataSpace)
     return RefuseBad(dataSpace, "CodeResumeMsg") ? nullptr : CallProc<QElement*>(dataSpace, kProcResume, nullptr);
 }
 
-DSHeader* CodeResetMsg(DataSpace* dataSpace, QElement* clump)
+DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump)
 {
     if (RefuseBad(dataSpace, "CodeResetMsg"))
         return nullptr;
@@ -291,16 +291,16 @@ void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* un
 
 // -- Values of panel elements
 
-int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, int32_t value)
+int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault)
 {
     constexpr int32_t kAllElements = -1;
     DSCheckDataBlock(dataSpace->Header());
     if (IKQExecutionState* const state = DSExecutionState(dataSpace->Header()))
-        state->SetDefaultVal(kAllElements, value);
+        state->SetDefaultVal(kAllElements, toDefault);
     return 0;
 }
 
-MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, int32_t value) { return CallGoodProc(dataSpace, kProcSetAllDefaults, value); }
+MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault) { return CallGoodProc(dataSpace, kProcSetAllDefaults, toDefault); }
 
 MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault)
 {
@@ -322,7 +322,7 @@ int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c)
     return IsCompileBad(dataSpace->Header()) ? 0 : CallProc<int32_t>(dataSpace, kProcCompare, 0, a, b, c);
 }
 
-MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination)
+MgErr CallFPDCOCopyProc(OrNull<DataSpace*> dataSpace, int32_t element, void* source, void* destination)
 {
     if (!dataSpace) {
         DBG_REPORT(kDWarnInternal, "NULL ds passed");

@@ -9,23 +9,27 @@ template <class Event, class... Args> static void Notify(uint32_t sender, Args..
     BroadcastNotificationEvent(&event, kNoTimeout, sender);
 }
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t sender)
+void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t senderCookie)
 {
-    Notify<KQExecStateIsChanged>(sender, unit, stateBefore, state);
+    Notify<KQExecStateIsChanged>(senderCookie, unit, stateBefore, state);
 }
-void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t sender)
+void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t senderCookie)
 {
-    Notify<KQExecStateReserved>(sender, unit, stateBefore, running);
+    Notify<KQExecStateReserved>(senderCookie, unit, stateBefore, running);
 }
-void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t sender) { Notify<KQExecStateClearReserved>(sender, unit); }
-void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t sender) { Notify<KQExecStateIsFreeRun>(sender, unit, on); }
-void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t value, uint32_t sender) { Notify<KQExecStateSetKQIdle>(sender, unit, value); }
-void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t sender) { Notify<KQExecDSRunStateChanged>(sender, unit); }
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t sender)
+void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookie) { Notify<KQExecStateClearReserved>(senderCookie, unit); }
+void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookie) { Notify<KQExecStateIsFreeRun>(senderCookie, unit, on); }
+void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookie) { Notify<KQExecStateSetKQIdle>(senderCookie, unit, state); }
+void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookie) { Notify<KQExecDSRunStateChanged>(senderCookie, unit); }
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t senderCookie)
 {
-    Notify<DCOExecValueChanged>(sender, unit, element, flag);
+    Notify<DCOExecValueChanged>(senderCookie, unit, element, flag);
 }
-void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t sender) { Notify<DCOOperateValueChanged>(sender, unit, element); }
+
+void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookie)
+{
+    Notify<DCOOperateValueChanged>(senderCookie, unit, element);
+}
 
 void ReportLeakedKQNotificationEvents()
 {

@@ -19,9 +19,10 @@ extern "C" {
 // An index outside, or a data space without elements: 0, and nothing happens. The element and the record are those of
 // the access to a global unit, for execution observers; both may be null.
 // Convert: the source is a view of such a value.
-MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, QElement* clump,
-                           GlobProfRec* record, Bool32 convert);
-MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, QElement* clump, GlobProfRec* record);
+MgErr WriteDCOTransferData(DSHeader* header, int32_t index, const void* source, TransferMode mode, OrNull<QElement*> clump,
+                           OrNull<GlobProfRec*> record, Bool32 convert);
+MgErr ReadDCOTransferData(DSHeader* header, int32_t index, void* destination, TransferMode mode, OrNull<QElement*> clump,
+                          OrNull<GlobProfRec*> record);
 
 // For values without handles.
 MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record) noexcept;

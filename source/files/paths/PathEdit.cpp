@@ -3,7 +3,7 @@
 #include <algorithm>
 
 // A failed edit leaves no path behind that could pass for its result.
-void PathRef::Fail(MgErr err, const char* detail, std::source_location where)
+void PathRef::Fail(MgErr err, OrNull<const char*> detail, std::source_location where)
 {
     SetItem(nullptr);
     ThrowPathError(err, detail, where);
@@ -52,7 +52,7 @@ void PathRef::Append(const PathRef& relativePath)
         Append(element->Name());
 }
 
-void PathRef::replace(int32_t index, std::string_view name)
+void PathRef::replace(PathIndex index, std::string_view name)
 {
     if (!m_pathElement)
         Fail(kArgErr, "PathRef replace, NULL parameter");

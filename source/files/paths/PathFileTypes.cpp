@@ -38,7 +38,7 @@ void PathRef::DisposeExtensionLists()
 }
 
 // As many as the list counts and its handle holds.
-static std::span<const ExtensionRecord> RecordsOf(ExtensionList** list)
+static std::span<const ExtensionRecord> RecordsOf(OrNull<ExtensionList**> list)
 {
     const uint32_t size = list ? DSGetHandleSize(list) : 0;
     if (size < offsetof(ExtensionList, records) || (*list)->count <= 0)

@@ -58,5 +58,5 @@ public:
 
 // With a bit for each element, a run of elements whose bits are set becomes one abbreviation mark.
 // kArgErr: a path without a text form; out holds the text that stands for such paths.
-MgErr ToStringNoThrowCore(PathItemElement* item, PathTextFormat* writer, std::string* out,
-                          const std::vector<bool>* abbreviated = nullptr);
+MgErr ToStringNoThrowCore(OrNull<PathItemElement*> item, PathTextFormat* writer, std::string* out,
+                          OrNull<const std::vector<bool>*> abbreviated = nullptr);

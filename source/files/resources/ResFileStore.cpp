@@ -58,7 +58,7 @@ public:
     }
     MgErr Flush() override { return FFlush(m_file); }
     MgErr Close() override { return m_file ? FMClose(std::exchange(m_file, nullptr)) : kNoErr; }
-    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
+    MgErr GetModDate(uint32_t* date, OrNull<Bool32*> readOnly) override
     {
         if (!IsKnown())
             return FGetModDate(nullptr, m_file, date, readOnly);
@@ -85,7 +85,7 @@ private:
     // Whoever loads a file asks for one small block after the other: they come together.
     static constexpr uint32_t kAhead = 16384;
 
-    MgErr ReadFile(uint32_t offset, uint32_t count, int32_t* actual, void* to)
+    MgErr ReadFile(uint32_t offset, uint32_t count, OrNull<int32_t*> actual, void* to)
     {
         if (count > INT32_MAX)
             return kNotResourceFileErr;
@@ -128,7 +128,7 @@ private:
 
 class Memory : public ResFileStore {
 public:
-    explicit Memory(UHandle data, bool readOnly) : m_handle(data), m_wasGiven(data)
+    explicit Memory(OrNull<UHandle> data, bool readOnly) : m_handle(data), m_wasGiven(data)
     {
         isReadOnly = readOnly;
         isMemory = true;
@@ -169,7 +169,7 @@ public:
     UHandle TakeHandle() override { return m_wasGiven && std::exchange(m_isOwn, false) ? m_handle : nullptr; }
     void Abandon() override { m_handle = nullptr; }
 
-    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
+    MgErr GetModDate(uint32_t* date, OrNull<Bool32*> readOnly) override
     {
         *date = 0;
         if (readOnly)
@@ -199,7 +199,7 @@ public:
     MgErr Flush() override { return kNoErr; }
     MgErr Close() override { return kNoErr; }
     const uint8_t* Image() override { return m_data; }
-    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
+    MgErr GetModDate(uint32_t* date, OrNull<Bool32*> readOnly) override
     {
         *date = 0;
         if (readOnly)
@@ -216,7 +216,7 @@ private:
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly) { return std::make_unique<OpenFile>(file, readOnly); }
 
-MgErr OpenFileStore(ConstPath path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store)
+MgErr OpenFileStore(OrNull<ConstPath> path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store)
 {
     File file = nullptr;
     if (MgErr err = FMOpenRegularFile(&file, path, mode))

@@ -14,7 +14,7 @@ public:
     virtual MgErr Flush() = 0;  // what was written before cannot be lost by what is written later
     virtual MgErr Close() = 0;
     virtual const uint8_t* Image() { return nullptr; }  // of all bytes, when it stays where it is
-    virtual MgErr GetModDate(uint32_t* date, Bool32* readOnly) = 0;
+    virtual MgErr GetModDate(uint32_t* date, OrNull<Bool32*> readOnly) = 0;
     virtual UHandle TakeHandle() { return nullptr; }  // the caller's from now on, while the store goes on using it
     virtual void Abandon() {}  // leaves the file or handle to whoever gave it
 
@@ -39,6 +39,6 @@ protected:
 };
 
 std::unique_ptr<ResFileStore> FileStore(File file, bool readOnly);
-[[nodiscard]] MgErr OpenFileStore(ConstPath path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store);
+[[nodiscard]] MgErr OpenFileStore(OrNull<ConstPath> path, FileOpenMode mode, std::unique_ptr<ResFileStore>* store);
 std::unique_ptr<ResFileStore> HandleStore(UHandle data, bool readOnly);  // null: grows from nothing
 std::unique_ptr<ResFileStore> ImageStore(const uint8_t* data, uint32_t size);

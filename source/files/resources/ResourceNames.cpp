@@ -4,7 +4,7 @@
 #include "text/strings/PString.h"
 #include "text/strings/StringUtils.h"
 
-QuadChar HasRezExt(ConstPath path) { return path ? PathRef::GetTypeFromExtension(path->Name()) : 0; }
+QuadChar HasRezExt(OrNull<ConstPath> path) { return path ? PathRef::GetTypeFromExtension(path->Name()) : 0; }
 QuadChar PStrHasRezExt(ConstPStr name) { return PathRef::GetTypeFromExtension(StdStringFromPStr(name)); }
 
 int32_t PStrStripRezExt(PStr name, QuadChar type)

@@ -15,7 +15,7 @@
 bool gOutOfOrderClose = false;
 
 static IKQLinkerCallbacks& Units() { return Component<IKQLinkerCallbacks>::Get(); }
-static Gexon* UnitOf(const LinkObj* object) { return Units().GetKQForLinkObj(object); }
+static Gexon* UnitOf(OrNull<const LinkObj*> object) { return Units().GetKQForLinkObj(object); }
 
 // -- The scope
 
@@ -138,7 +138,7 @@ void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 
 // -- Disposal
 
-static bool IsRunning(const Gexon* unit)
+static bool IsRunning(OrNull<const Gexon*> unit)
 {
     return unit && HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(unit)));
 }
@@ -297,7 +297,7 @@ void LinkObj::LeakProofer::Finish()
         object->Purge(0, m_purgeMode);
 }
 
-bool LinkObj::LeakProofer::Add(LinkObj* object)
+bool LinkObj::LeakProofer::Add(OrNull<LinkObj*> object)
 {
     if (!object || !m_running)
         return false;

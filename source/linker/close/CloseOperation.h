@@ -44,7 +44,7 @@ public:
     bool IsRunning() const { return m_running; }
     void Start(int32_t purgeMode);
     void Finish();
-    bool Add(LinkObj* object);     // true: collected
+    bool Add(OrNull<LinkObj*> object);  // true: collected
     bool Remove(LinkObj* object);  // true: it was there
     std::vector<LinkObj*> TakeList() { return std::exchange(m_list, {}); }
 

@@ -17,7 +17,7 @@ static bool IsClone(const LinkObj* object)
     return unit && units.GetOriginalOfClone(unit);
 }
 
-MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& options)
+MgErr LinkerInterface::CloseAllLinkObjs(OrNull<JQContext*> context, const CloseOptions& options)
 {
     IProject& projects = Component<IProject>::Get();
     if (!context)
@@ -40,7 +40,7 @@ MgErr LinkerInterface::CloseAllLinkObjs(JQContext* context, const CloseOptions& 
     return scope.Finish();
 }
 
-MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), JQContext* context)
+MgErr LinkerInterface::DoOperationUnderCloseOperation(MgErr (*operation)(JQContext*), OrNull<JQContext*> context)
 {
     const AutoCloseOperation scope;
     return operation(context);
@@ -61,18 +61,18 @@ void LinkerInterface::NotifyLinkRefsContextBeingDestroyed(JQContext* context)
 
 // -- Passing on
 
-LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, QuadChar type)
+LinkObj* LinkerInterface::ExtLibObjFindByName(const LinkIdentity& identity, QuadChar typeOrDefault)
 {
-    return ::LinkObjFindByName(identity, type ? type : kExtLibLinkObjType);
+    return ::LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : kExtLibLinkObjType);
 }
 
 LoadState* LinkerInterface::GetgLoadState() { return gLoadState; }
 
-void LinkerInterface::UninstallLoadProgressProc(int32_t handle) { Component<IProgressProc>::Get().UninstallLoadProgressProc(handle); }
+void LinkerInterface::UninstallLoadProgressProc(int32_t token) { Component<IProgressProc>::Get().UninstallLoadProgressProc(token); }
 
-MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, int32_t first, int32_t second)
+MgErr LinkerInterface::PostCloseOrPurgeLinkObj(LinkObj* object, Bool32 purgeOnly, Bool32 direct, int32_t unused)
 {
-    return ::PostCloseOrPurgeLinkObj(object, purgeOnly, first, second);
+    return ::PostCloseOrPurgeLinkObj(object, purgeOnly, direct, unused);
 }
 
 // -- Requests that wait for the main loop

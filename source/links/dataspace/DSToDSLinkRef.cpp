@@ -185,7 +185,7 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
 
 // -- Patching
 
-MgErr DSToDSLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
+MgErr DSToDSLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
 {
     m_refee = refee;
     Place* const place = PlaceAt(dataSpace, offset);

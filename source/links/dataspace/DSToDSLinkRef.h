@@ -17,7 +17,7 @@ public:
 
     bool ConsentsToPurgeRefee() const override { return true; }
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
     MgErr MergeRef(LinkRef* duplicate) override;
 

@@ -19,7 +19,7 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     bool PatchStatusBad() const override;
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
@@ -29,7 +29,7 @@ protected:
 
 private:
     // Null: outside the data space, which is reported where there is a refee.
-    Record* RecordAt(DataSpace* dataSpace, int32_t offset, LinkObj* refee) const;
+    Record* RecordAt(DataSpace* dataSpace, int32_t offset, OrNull<LinkObj*> refee) const;
     void ClearRecord(DataSpace* dataSpace, int32_t offset);
 };
 static_assert(sizeof(DSToExtFuncLinkRef::Place) == 20);

@@ -67,7 +67,7 @@ static ObjectList& GAllObjList()
     return list;
 }
 
-RemoteObj::RemoteObj(uint32_t rDomain, bool isServer)
+RemoteObj::RemoteObj(RDomain rDomain, bool isServer)
     : m_rDomain(rDomain), m_isServer(isServer), m_serverRef(isServer ? GetSelfRef() : 0)
 {
     ObjectList& all = GAllObjList();
@@ -93,7 +93,7 @@ int32_t RemoteObj::LiveCount()
     return all.objects.size();
 }
 
-RemoteObj* RemoteObj::Find(uint32_t serverRef, uint32_t rDomain)
+RemoteObj* RemoteObj::Find(uint32_t serverRef, RDomain rDomain)
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
@@ -136,7 +136,7 @@ bool RemoteObj::Lists(const RChannel* channel) const
     return std::find(m_channels.begin(), m_channels.end(), channel) != m_channels.end();
 }
 
-MgErr RemoteObj::AddRChannel(RChannel* channel)
+MgErr RemoteObj::AddRChannel(OrNull<RChannel*> channel)
 {
     if (!m_isServer && CountChannels() >= 2)
         DBG_REPORT(kDWarn, "At present client obj is expected to have at the most one local and one remote observer");
@@ -146,7 +146,7 @@ MgErr RemoteObj::AddRChannel(RChannel* channel)
     return CodeOf([&] { return m_channels.push_back(channel), kNoErr; });
 }
 
-MgErr RemoteObj::RemoveRChannel(RChannel* channel)
+MgErr RemoteObj::RemoveRChannel(OrNull<RChannel*> channel)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);
@@ -268,19 +268,19 @@ MgErr RemoteObj::CommitLocal(BinDataReader& reader, CallReturned* result)
     return RTransaction::ExecuteFlattened(m_rDomain, reader, this, result);
 }
 
-MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t except)
+MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t exceptRef)
 {
     if (RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain()))
-        object->Commit(transaction, except);
+        object->Commit(transaction, exceptRef);
     return kNoErr;
 }
 
-MgErr RChannel::ReceiveCommit(uint32_t rDomain, BinDataReader& reader, uint32_t except)
+MgErr RChannel::ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRef)
 {
     CountedPtr<RTransaction> transaction;
     if (const MgErr err = RTransaction::UnFlatten(rDomain, reader, &transaction))
         return err;
-    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, except);
+    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, exceptRef);
 }
 
 MgErr LocalChannel::SendCommit(const RTransaction& transaction)

@@ -29,7 +29,7 @@ private:
 };
 }  // namespace
 
-TxBuilder::TxBuilder(TxCommitter* committer, RemoteObj* localExecutor, uint32_t serverRef, uint32_t rDomain)
+TxBuilder::TxBuilder(OrNull<TxCommitter*> committer, OrNull<RemoteObj*> localExecutor, uint32_t serverRef, RDomain rDomain)
     : m_committer(committer), m_localExecutor(localExecutor), m_serverRef(serverRef), m_rDomain(rDomain)
 {
 }

@@ -1,6 +1,7 @@
 // A class as compiled code describes it, with the classes around it: all in one block, whose links and texts are offsets
 // from the record. 0: there is none.
 #pragma once
+#include "core/Types.h"
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <cstdint>
 #include <string>
@@ -23,4 +24,4 @@ struct GMRCClassDefinition {
 static_assert(sizeof(GMRCClassDefinition) == 72);
 
 // The definition of the class with that name, among this one and those below it; null. Names are compared letter by letter.
-const GMRCClassDefinition* ClassDefFindDescendant(const GMRCClassDefinition* definition, const std::string& name);
+const GMRCClassDefinition* ClassDefFindDescendant(OrNull<const GMRCClassDefinition*> definition, const std::string& name);

@@ -8,7 +8,7 @@
 
 class FPAsyncRef {
 public:
-    explicit FPAsyncRef(const Gexon* forUnit) : unit(forUnit) {}
+    explicit FPAsyncRef(OrNull<const Gexon*> forUnit) : unit(forUnit) {}
     virtual ~FPAsyncRef() = default;
     FPAsyncRef(const FPAsyncRef&) = delete;
     FPAsyncRef& operator=(const FPAsyncRef&) = delete;
@@ -25,7 +25,7 @@ protected:
 };
 
 // For compiled code that wants no answer any more, by the number that it was given. Any thread; what waited may be gone.
-extern "C" void KillFPAsyncRef(uint32_t number);
+extern "C" void KillFPAsyncRef(uint32_t asyncRef);
 
 // A clump whose call goes on once a client has opened or closed the called unit's panel.
 class FPSubKQAsyncRef final : public FPAsyncRef {
@@ -45,11 +45,11 @@ private:
 class FPAsyncRefList {
 public:
     [[nodiscard]] MgErr Add(std::unique_ptr<FPAsyncRef> ref, uint32_t* number);  // kMemErr: it is gone, and hasn't been finished
-    std::unique_ptr<FPAsyncRef> Take(uint32_t number);  // null: there is none
-    void Finish(uint32_t number);                       // nothing, if there is none
-    void FinishAll(const Gexon* unit = nullptr);        // of a unit, or all
+    std::unique_ptr<FPAsyncRef> Take(uint32_t asyncRef);  // null: there is none
+    void Finish(uint32_t asyncRef);                     // nothing, if there is none
+    void FinishAll(OrNull<const Gexon*> unit = nullptr);  // of a unit, or all
     void FinishThoseOfResets();
-    bool Cancel(uint32_t number);                       // false: it isn't one of these
+    bool Cancel(uint32_t asyncRef);                     // false: it isn't one of these
 
 private:
     template <class Test> void FinishIf(Test test);

@@ -31,7 +31,7 @@ public:
     void Close(MgErr why);
 
 protected:
-    FPConnection(ProtocolGlobals& globals, uint32_t number, const NCAddr& peer, bool debugs);
+    FPConnection(ProtocolGlobals& globals, uint32_t conn, const NCAddr& peer, bool debugs);
 
     void SetEstablished() { m_established = true; }
     virtual void CommandAction() = 0;                    // carries out the message received last
@@ -54,7 +54,7 @@ private:
     std::span<uint8_t> HeaderPlace() override { return {reinterpret_cast<uint8_t*>(&m_header), sizeof m_header}; }
     uint32_t BodySize() override;
     void RefuseBody() override;
-    bool HandleMessage(UHandle body) override;
+    bool HandleMessage(OrNull<UHandle> body) override;
     std::span<const uint8_t> PacketOf(ConnWriteQueElm& message) override;
     bool TakesAll() const override;
     void HasSent(const ConnWriteQueElm& message) override;

@@ -14,4 +14,4 @@
                                             KQImageRecord* record, bool withPaths);
 
 // Whether the data space is a clone's of that other one's unit, or, without other, of any unit.
-bool IsCloneDataSpace(DataSpace* original, const DataSpace* dataSpace);
+bool IsCloneDataSpace(OrNull<DataSpace*> original, const DataSpace* dataSpace);

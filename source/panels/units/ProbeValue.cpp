@@ -30,7 +30,7 @@ static bool WriteSizes(const void* datum, const TDRArrayBase& type, const MakeRo
     return true;
 }
 
-bool WriteProbeValue(const void* datum, const TDR& type, const MakeRoom& makeRoom)
+bool WriteProbeValue(OrNull<const void*> datum, const TDR& type, const MakeRoom& makeRoom)
 {
     if (!datum || !type || type.IsSubStringOnly())
         return false;
@@ -41,11 +41,11 @@ bool WriteProbeValue(const void* datum, const TDR& type, const MakeRoom& makeRoo
     return true;
 }
 
-bool WriteProbeOf(DataSpace* dataSpace, int32_t probe, const MakeRoom& makeRoom)
+bool WriteProbeOf(DataSpace* dataSpace, int32_t signal, const MakeRoom& makeRoom)
 {
     const ThMutexHolder lock(dataSpace->Header()->entry.rights);  // the unit may run on
     TDR type;
-    const void* const datum = probe < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(probe, dataSpace, &type);
+    const void* const datum = signal < 1 ? nullptr : Component<IProbeRuntime>::Get().GetProbeData(signal, dataSpace, &type);
     return WriteProbeValue(datum, type, makeRoom);
 }
 

@@ -58,7 +58,7 @@ static void TellHost(Gexon* unit)
         Component<IRTProtocol>::Get().EJQUpdateFPObserverExistence(unit->GetOriginal());
 }
 
-MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t owner)
+MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t clientRef, uint32_t serverRef, uint32_t ownerRef)
 {
     if (!unit->m_execution.dataBlock)
         return kArgErr;
@@ -66,7 +66,7 @@ MgErr AddRemoteFPObserver(Gexon* unit, FPServerConnection& connection, uint32_t 
         return err;
     return CodeOf([&] {
         auto observer = std::make_unique<RemoteFPObserver>(PanelViewer{connection.Number(), clientRef, serverRef, connection.Debugs()});
-        observer->owner = owner;
+        observer->owner = ownerRef;
         OrThrow(EnsureLocalFPObserver(unit, nullptr));
         AddFPObserver(unit, observer.release());
         TellHost(unit);

@@ -145,7 +145,7 @@ private:
 
 }  // namespace
 
-MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, ConstPath path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
+MgErr ProxyApp::GetRemoteKQRefCommon(uint32_t appRef, OrNull<ConstPath> path, const QualifiedName& name, const KQRefRequest& wanted, KQRef** ref,
                                      GetKQAsyncRef** async)
 {
     *ref = nullptr;
@@ -186,7 +186,7 @@ MgErr ProxyApp::GetRefByName(uint32_t appRef, const QualifiedName& name, const K
     return GetRemoteKQRefCommon(appRef, nullptr, name, request, ref, async);
 }
 
-MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async)
+MgErr ProxyApp::GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async)
 {
     if (!path || path->Name().empty())
         return kArgErr;

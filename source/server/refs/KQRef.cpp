@@ -34,7 +34,7 @@ static MgErr EnterInList(Gexon* unit, KQRef& ref)
     return err;
 }
 
-MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** out, int32_t classId)
+MgErr NewKQRefObj(OrNull<Gexon*> unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** out, int32_t classId)
 {
     if (!unit)
         return kArgErr;

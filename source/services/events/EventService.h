@@ -9,4 +9,5 @@ IServiceObject* GetEventService();
 INotifierEvents* GetNotifierEvents();  // for those who have registered for notifiers
 
 // An event of a session. Takes over the data, a block of DSNewPtr. Whether somebody gets it.
-bool CreateAndOccurEvent(uint32_t time, EventSource source, uint32_t type, void* data, uint32_t session, const TDRCluster& dataType, const RefObject* object);
+bool CreateAndOccurEvent(uint32_t timeMs, EventSource source, uint32_t eventType, void* data, uint32_t session, const TDRCluster& dataType,
+                         const RefObject* object);

@@ -14,14 +14,14 @@ static constexpr uint8_t gEventTypeMap[] = {
 };
 static_assert(std::size(gEventTypeMap) == 77);
 
-void EventToEventTypeEnum(uint32_t code, uint32_t* ordinal)
+void EventToEventTypeEnum(uint32_t eventType, OrNull<uint32_t*> ordinal)
 {
-    code &= 0x1FFFFFFF;
+    eventType &= 0x1FFFFFFF;
     if (!ordinal)
         return;
     *ordinal = 0;
-    if (code < std::size(gEventTypeMap))
-        *ordinal = gEventTypeMap[code];
+    if (eventType < std::size(gEventTypeMap))
+        *ordinal = gEventTypeMap[eventType];
     else
-        DBG_REPORT(kDWarn, "Event out of range " << DbgFmtHex(code));
+        DBG_REPORT(kDWarn, "Event out of range " << DbgFmtHex(eventType));
 }

@@ -25,7 +25,7 @@ struct RecordsInDatum {
     uint32_t count, start;
 };
 
-static MgErr FindRecords(const TDR& type, const TDR& record, LStrHandle flat, RecordsInDatum* found)
+static MgErr FindRecords(const TDR& type, const TDR& record, OrNull<LStrHandle> flat, RecordsInDatum* found)
 {
     *found = {1, 0};
     if (IsRecord(type, record, kCmpAnySizes))  // views, too: they flatten as what they show
@@ -41,7 +41,7 @@ static MgErr FindRecords(const TDR& type, const TDR& record, LStrHandle flat, Re
     return kNoErr;
 }
 
-static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data)
+static MgErr AppendDatum(const UsedFile& file, const TDR& type, OrNull<const void*> data)
 {
     const RecordFormat& records = file->records;
     FlattenBuffer buffer;
@@ -67,7 +67,7 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, const void* data
     return err;
 }
 
-MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataTypeIndex, const void* data)
+MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t, int32_t dataTypeIndex, OrNull<const void*> data)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, dataTypeIndex);
@@ -78,7 +78,7 @@ MgErr FPWriteDatalog(uint32_t refnum, const DSTM* map, int32_t, int32_t dataType
 
 // -- Reading
 
-static MgErr ReadRecord(const UsedFile& file, const TDR& type, void* data, const DataFormat& format)
+static MgErr ReadRecord(const UsedFile& file, const TDR& type, OrNull<void*> data, const DataFormat& format)
 {
     DatalogHeader header;
     MgErr err = ReadDatalogHeader(file->file, &header);
@@ -106,8 +106,8 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
     return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
-MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map, int32_t outTypeIndex, int32_t countTypeIndex,
-                    int32_t, int32_t, const DSHeader* dataSpace)
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> count, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+                    int32_t countTypeIndex, int32_t, int32_t, OrNull<const DSHeader*> dataSpace)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, outTypeIndex);
@@ -125,7 +125,7 @@ MgErr FPReadDatalog(uint32_t refnum, int32_t* count, void* data, const DSTM* map
 
 // -- Cutting
 
-MgErr FPSetNumRecords(uint32_t refnum, const DSTM* map, int32_t refnumTypeIndex, uint32_t count)
+MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count)
 {
     const UsedFile file(refnum);
     if (!file || !TypeAt(map, refnumTypeIndex).IsDataLogFileRefType())

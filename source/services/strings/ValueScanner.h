@@ -18,4 +18,4 @@ ScanResult ScanValues(const FormatArguments& outputs, const void* const* default
 
 // One value; the number of bytes left. A string takes the whole text with %s. A text that differs from the format is left whole, and
 // gives the default. An empty format is the usual one of the type.
-int32_t ScanSingleValue(const TDR& type, std::string_view format, std::string_view text, const void* byDefault, void* output);
+int32_t ScanSingleValue(const TDR& type, std::string_view format, std::string_view text, OrNull<const void*> byDefault, void* output);

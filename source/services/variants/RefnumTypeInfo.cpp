@@ -18,7 +18,8 @@ static TDR TypeOfClass(int32_t classCode, const TDR& contained)
     }
 }
 
-MgErr GVariantTDR_GetRefnumInfo(JqVariant** slot, RefnumKind* kind, int32_t* classCode, JqVariant** containedType, LStrHandle* name)
+MgErr GVariantTDR_GetRefnumInfo(OrNull<JqVariant**> slot, OrNull<RefnumKind*> kind, OrNull<int32_t*> classCode, OrNull<JqVariant**> containedType,
+                                OrNull<LStrHandle*> name)
 {
     if (!HoldsVariant(slot) || !kind || !classCode || !containedType || !name)
         return kArgErr;
@@ -54,17 +55,17 @@ static TDW NewRefnumType(RefnumKind kind, int16_t classCode, const TDR& containe
     }
 }
 
-MgErr GVariantTDR_ModifyRefnum(JqVariant** slot, int32_t kind, int32_t classCode, JqVariant** containedType)
+MgErr GVariantTDR_ModifyRefnum(OrNull<JqVariant**> slot, int32_t refnumKind, int32_t classCode, JqVariant** containedType)
 {
     if (!HoldsVariant(slot))
         return kArgErr;
     return OrEmpty(slot, CodeOf([&] {
-        const TDW td = NewRefnumType(RefnumKind(int16_t(kind)), int16_t(classCode), TypeInSlot(containedType));
+        const TDW td = NewRefnumType(RefnumKind(int16_t(refnumKind)), int16_t(classCode), TypeInSlot(containedType));
         return td ? StoreType(slot, td.CheckIn()) : kArgErr;
     }));
 }
 
-MgErr GVariantTDR_ModifyRefnumContainedType(JqVariant** slot, JqVariant** containedType)
+MgErr GVariantTDR_ModifyRefnumContainedType(OrNull<JqVariant**> slot, JqVariant** containedType)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

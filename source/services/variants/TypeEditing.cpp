@@ -9,14 +9,14 @@ MgErr StoreType(JqVariant** slot, const TDR& type)
     return CodeOf([&] { return SetJqVariantSlotContents(slot, nullptr, type); });
 }
 
-MgErr OrEmpty(JqVariant** slot, MgErr err)
+MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err)
 {
     if (err)
         (void)JqVariantSetToEmpty(slot);  // the first error counts
     return err;
 }
 
-MgErr NeedArray(UHandle* array, uint32_t elementSize)
+MgErr NeedArray(OrNull<UHandle*> array, uint32_t elementSize)
 {
     if (!array)
         return kArgErr;

@@ -159,7 +159,7 @@ int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, in
     return *value = StrToNum64(cursor, length, numType, base, isUnsigned);
 }
 
-int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, MgErr* err, int32_t base,
+int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, int32_t base,
                       Bool32 isUnsigned)
 {
     if (err)
@@ -169,7 +169,7 @@ int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, M
                       : StreamToInt32Core(cursor, length, numType, base);
 }
 
-int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, MgErr* err, int32_t base,
+int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNull<MgErr*> err, int32_t base,
                       Bool32 isUnsigned)
 {
     if (err)
@@ -179,13 +179,13 @@ int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, MgErr
                       : StreamToInt64Core(cursor, length, numType, base);
 }
 
-int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, MgErr* err, int32_t base, Bool32 isUnsigned)
+int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, int32_t base, Bool32 isUnsigned)
 {
     StringByteStream stream(text, length);
     return StreamToInt32(stream, length, numType, err, base, isUnsigned);
 }
 
-int64_t CStrToNum64(const void* text, int32_t length, NumType numType, MgErr* err, int32_t base, Bool32 isUnsigned)
+int64_t CStrToNum64(const void* text, int32_t length, NumType numType, OrNull<MgErr*> err, int32_t base, Bool32 isUnsigned)
 {
     StringByteStream stream(text, length);
     return StreamToInt64(stream, length, numType, err, base, isUnsigned);

@@ -5,7 +5,7 @@
 #include "types/kinds/containers/TDCluster.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& visit, RefsInVariants also)
+static MgErr VisitFields(const TDRCluster& type, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
 {
     MgErr err = kNoErr;
     for (uint32_t i = 0; i < type.GetNumElts() && !err; i++)
@@ -13,7 +13,7 @@ static MgErr VisitFields(const TDRCluster& type, void* data, const RefVisitor& v
     return err;
 }
 
-static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor& visit, RefsInVariants also)
+static MgErr VisitElements(const TDRArray& type, OrNull<UHandle> array, const RefVisitor& visit, RefsInVariants also)
 {
     if (!array)
         return kNoErr;
@@ -28,7 +28,7 @@ static MgErr VisitElements(const TDRArray& type, UHandle array, const RefVisitor
     return err;
 }
 
-static MgErr VisitVariant(const JqVariant* variant, const RefVisitor& visit)
+static MgErr VisitVariant(OrNull<const JqVariant*> variant, const RefVisitor& visit)
 {
     if (!variant)
         return kNoErr;
@@ -38,7 +38,7 @@ static MgErr VisitVariant(const JqVariant* variant, const RefVisitor& visit)
     return err;
 }
 
-MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also)
+MgErr VisitAllRefs(const TDR& type, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
 {
     if (!data || !type)
         return kNoErr;
@@ -52,7 +52,7 @@ MgErr VisitAllRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInV
     }
 }
 
-MgErr VisitAllObjRefs(const TDR& type, void* data, const RefVisitor& visit, RefsInVariants also)
+MgErr VisitAllObjRefs(const TDR& type, OrNull<void*> data, const RefVisitor& visit, RefsInVariants also)
 {
     const auto visitObject = [&](const TDR& refnum, uint32_t* ref) { return TDRRefnum(refnum).GetDAZuKind() == kRefJQObj ? visit(refnum, ref) : kNoErr; };
     return VisitAllRefs(type, data, visitObject, also);

@@ -27,7 +27,7 @@ void MarkKQOutdated(Gexon* unit)
 
 // -- The callee's library
 
-void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, Gexon* caller)
+void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, OrNull<Gexon*> caller)
 {
     if (callee->m_library) {
         switch (Component<IJQLibrary>::Get().CheckKQAccessScope(caller, callee)) {

@@ -80,5 +80,5 @@ inline void MarkKQLinkChanged(Gexon* unit) { MarkKQPersistFlags(unit, kKQBadSubK
 void MarkKQOutdated(Gexon* unit);
 
 // Whether the callee's library lets the caller use it, and that library's version.
-void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, Gexon* caller);
+void UpdateKQAccessState(KQLinkRefInfo* info, Gexon* callee, OrNull<Gexon*> caller);
 void RefreshKQLibVersion(KQLinkRefInfo* info, const Gexon* callee);

@@ -52,7 +52,7 @@ MgErr KQToKQLinkRef::LoadRefeeInternal(LoadState* load)
     return LoadKQRefee(m_kind == kControlRef ? kControlKQLinkObjType : kKQLinkObjType, load);
 }
 
-int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t KQToKQLinkRef::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     const QuadChar type = object->GetType();
     const bool fits = m_kind == kControlRef ? type == kControlKQLinkObjType : type == kKQLinkObjType || type == kPolyKQLinkObjType;
@@ -112,7 +112,7 @@ void KQToKQLinkRef::Bind()
         MarkKQLinkChanged(caller);
 }
 
-MgErr KQToKQLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     auto* const refee = static_cast<KQLinkObj*>(newRefee);
     if (refee)
@@ -172,7 +172,7 @@ void KQToStaticKQLinkRef::Bind()
         MarkKQPersistFlags(caller, kKQSubKQNotReservable);
 }
 
-MgErr KQToStaticKQLinkRef::PatchCore(LinkObj* newRefee)
+MgErr KQToStaticKQLinkRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = KQToKQBaseLinkRef::PatchCore(newRefee))
         return err;

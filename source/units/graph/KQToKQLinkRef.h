@@ -22,14 +22,14 @@ public:
     bool Is(KindCode type) const override { return type == kAnyKQLinkObjType || type == m_kind; }
     bool InheritsFrom(KindCode type) const override { return Is(type) || KQToKQBaseLinkRef::InheritsFrom(type); }
     QuadChar GetType() const override { return m_kind; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     bool IsDependencyForDownload() const override;
     TDR GetRefeeDescriptor() const override;
     bool ShouldCheckForRecursionInRefeeChanged() const override { return true; }
     bool ClosesIllegalCircle() const override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:
@@ -60,7 +60,7 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
     uint32_t CompareOptions(const TDR& current) const override;
     bool FitsCallee() const override;

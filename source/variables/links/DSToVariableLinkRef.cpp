@@ -9,13 +9,13 @@ using fq::variable::VariableRunTimeRecord;
 
 // -- Slots
 
-void DSToVariableLinkRefBase::Write(DataSpace* dataSpace, int32_t offset, VariableRunTimeRecord* record, const LinkObj* refee)
+void DSToVariableLinkRefBase::Write(DataSpace* dataSpace, int32_t offset, OrNull<VariableRunTimeRecord*> record, OrNull<const LinkObj*> refee)
 {
     if (MayWrite(dataSpace, offset, sizeof record, refee))
         *DSDatum<VariableRunTimeRecord*>(dataSpace->Header(), offset) = record;
 }
 
-MgErr DSToVariableLinkRefBase::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
+MgErr DSToVariableLinkRefBase::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
 {
     Write(dataSpace, offset, m_record.get(), refee);
     return kNoErr;
@@ -65,7 +65,7 @@ int32_t DSToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) 
     return mayBeOwn && IsOwnVariable(object->Identity(), Identity(), m_refer->Identity()) ? int32_t(kFullMatch) : match;
 }
 
-MgErr DSToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
+MgErr DSToVariableLinkRefBase::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const SmartPtr<VariableRunTimeRecord> before = m_record;
     if (newRefee && newRefee != m_refee) {

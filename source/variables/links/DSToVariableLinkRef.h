@@ -10,18 +10,18 @@ public:
     int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
     // For a unit whose code was compiled for other data than the variable has. Null, or without memory: its nodes answer an error.
     void TakeInstance(const fq::variable::SmartPtr<fq::variable::VariableInstance>& instance);
 
 protected:
     DSToVariableLinkRefBase(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets, bool relative);
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the unit's reference does it
 
 private:
-    void Write(DataSpace* dataSpace, int32_t offset, fq::variable::VariableRunTimeRecord* record, const LinkObj* refee);
+    void Write(DataSpace* dataSpace, int32_t offset, OrNull<fq::variable::VariableRunTimeRecord*> record, OrNull<const LinkObj*> refee);
 
     const bool m_relative;
     fq::variable::SmartPtr<fq::variable::VariableRunTimeRecord> m_record;  // null: it waits

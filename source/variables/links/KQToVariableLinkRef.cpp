@@ -32,7 +32,7 @@ MgErr KQToVariableLinkRefBase::LoadRefeeInternal(LoadState* load)
     return kNotFoundErr;
 }
 
-MgErr KQToVariableLinkRefBase::PatchCore(LinkObj* newRefee)
+MgErr KQToVariableLinkRefBase::PatchCore(OrNull<LinkObj*> newRefee)
 {
     const MgErr err = LinkKind::PatchCore(newRefee);
     return err || !newRefee ? err : RefeeChanged();

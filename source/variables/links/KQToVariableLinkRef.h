@@ -22,7 +22,7 @@ protected:
         : LinkKind(refee, refer, linkageName, fq::hyx::Guid()), m_relative(relative), m_info(info), m_typedefs(typedefs)
     {
     }
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 
 private:

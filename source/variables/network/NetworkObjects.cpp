@@ -20,7 +20,7 @@ TDR NetworkVariable::getActualTDR(JQStatus& status) const
     return GetVoidTD();
 }
 
-void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t*, int32_t*, JQStatus& status)
+void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*>, OrNull<int32_t*>, JQStatus& status)
 {
     if (status.failed())
         return;
@@ -30,11 +30,11 @@ void NetworkVariable::open(uint32_t access, const TDR& type, bool readTimestamps
         close(status);
 }
 
-void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, uint32_t*, JQStatus& status) { status.raise(kNotImplementedErr); }
+void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, OrNull<uint32_t*>, JQStatus& status) { status.raise(kNotImplementedErr); }
 void NetworkVariable::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 void NetworkVariable::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 
-void NetworkVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void NetworkVariable::reopen(uint32_t access, bool readTimestamps, OrNull<uint32_t*> occurrence, int32_t* timeout, JQStatus& status)
 {
     const uint32_t current = getAccess(status);
     if (!(access & current))
@@ -52,8 +52,9 @@ void NetworkVariable::close(JQStatus& status)
     (void)m_connection.close();
 }
 
-void NetworkVariable::read(void* data, ATime128* time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time, nullptr, status); }
-void NetworkVariable::write(const void* data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
+void NetworkVariable::read(OrNull<void*> data, OrNull<ATime128*> time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time,
+    nullptr, status); }
+void NetworkVariable::write(OrNull<const void*> data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
 
 // -- Containers
 
@@ -67,7 +68,7 @@ static SmartPtr<IObject> NewChild(uint8_t kind, const URL* url, JQStatus& status
     }
 }
 
-void NetworkContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string&, JQStatus& status) const
+void NetworkContainer::children(OrNull<std::vector<SmartPtr<IObject>>*> objects, const std::string&, JQStatus& status) const
 {
     if (status.failed())
         return;
@@ -86,7 +87,7 @@ void NetworkContainer::children(std::vector<SmartPtr<IObject>>* objects, const s
 
 // -- The engine
 
-bool NetworkEngine::init(const URL* url, const char* className, JQStatus& status)
+bool NetworkEngine::init(OrNull<const URL*> url, const char* className, JQStatus& status)
 {
     if (url && !status.failed())
         DBG_REPORT(kDWarnInternal, "No one should be calling init with a non-NULL URL");

@@ -197,7 +197,8 @@ bool OpenCheck::ImplicitOpenOrReopen()
 
 }  // namespace
 
-bool EnsureOpenForAccess(IObject& object, ObjectUse* use, const AccessRequest& request, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+bool EnsureOpenForAccess(IObject& object, OrNull<ObjectUse*> use, const AccessRequest& request, OrNull<uint32_t*> occurrence,
+                         OrNull<int32_t*> timeout, JQStatus& status)
 {
     uint32_t noOccurrence;
     int32_t noTimeout;
@@ -214,7 +215,8 @@ bool EnsureOpenForAccess(IObject& object, ObjectUse* use, const AccessRequest& r
     return false;
 }
 
-bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, JQStatus& status)
+bool IsOpenForTimedAccess(ObjectUse& object, const AccessRequest& request, uint8_t* timedOut, uint8_t* mustWait, OrNull<uint32_t*> wait,
+                          JQStatus& status)
 {
     *mustWait = 0;
     if (!EnsureOpenForAccess(*object, &object, request, wait, nullptr, status))

@@ -52,7 +52,7 @@ static int32_t NewBrowser(KavloBrowser** browser)
     return CallModule([=] { return create(0, 0, browser); }, 0) && *browser ? int32_t(kNoErr) : kBrowseFailedErr;
 }
 
-static void Release(KavloBrowser* browser)
+static void Release(OrNull<KavloBrowser*> browser)
 {
     if (browser)
         (void)Ask([=] { return browser->release(), 0; });

@@ -6,7 +6,8 @@ namespace fq::variable::dynamic {
 
 // -- Opening
 
-void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, uint32_t* occurrence, int32_t* timeout, JQStatus& status)
+void NetworkStream::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+                         JQStatus& status)
 {
     if (status.failed())
         return;
@@ -59,7 +60,7 @@ TDR NetworkStream::getActualTDR(JQStatus& status) const
 
 // -- Elements
 
-void NetworkStream::blockingRead(void* data, ATime128* time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void NetworkStream::blockingRead(OrNull<void*> data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
     status.ask([&](int32_t* isError) { return m_endPoint.read(data, time, timedOut, wait, isError); });
 }
@@ -67,9 +68,9 @@ void NetworkStream::blockingWrite(const void* data, uint8_t* timedOut, uint32_t*
 {
     status.ask([&](int32_t* isError) { return m_endPoint.write(data, timedOut, wait, isError); });
 }
-void NetworkStream::multiRead(void* array, uint32_t count, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void NetworkStream::multiRead(void* array, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.multiRead(array, count, unused, timedOut, wait, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.multiRead(array, countOrAll, unused, timedOut, wait, isError); });
 }
 void NetworkStream::multiWrite(const void* array, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
 {
@@ -97,14 +98,15 @@ void NetworkStream::linkStream(const URL& first, const URL& second, JQStatus& st
 {
     status.ask([&](int32_t* isError) { return m_endPoint.link(first, second, isError); });
 }
-void NetworkStream::setFlushStream(int8_t mode, uint32_t* occurrence, JQStatus& status)
+void NetworkStream::setFlushStream(int8_t streamFlushMode, uint32_t* occurrence, JQStatus& status)
 {
-    status.ask([&](int32_t* isError) { return m_endPoint.setFlush(mode, occurrence, isError); });
+    status.ask([&](int32_t* isError) { return m_endPoint.setFlush(streamFlushMode, occurrence, isError); });
 }
 
 // -- How it stands
 
-void NetworkStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, JQStatus& status) const
+void NetworkStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> third, OrNull<uint32_t*> toWrite,
+                                  JQStatus& status) const
 {
     status.ask([&](int32_t* isError) { return m_endPoint.getBufferInfo(size, toRead, third, toWrite, isError); });
 }

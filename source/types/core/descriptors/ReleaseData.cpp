@@ -2,7 +2,7 @@
 #include "types/core/variants/DataContent.h"
 #include <cstring>
 
-void EmptyDatum(const TDR& type, void* datum)
+void EmptyDatum(const TDR& type, OrNull<void*> datum)
 {
     if (!type || !datum)
         return;
@@ -24,7 +24,7 @@ const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t siz
     return clear < size ? datum : datum + clear / size * size;
 }
 
-int32_t ReleaseData(const TDImp& type, void* first, uint32_t count)
+int32_t ReleaseData(const TDImp& type, OrNull<void*> first, uint32_t count)
 {
     const uint32_t size = type.DataSizeCore(nullptr);
     int32_t released = 0;

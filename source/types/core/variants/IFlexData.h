@@ -22,15 +22,15 @@ public:
     virtual int32_t SetBool(Bool32 value) = 0;
     virtual int32_t GetBool(int32_t* value) const = 0;
     virtual int32_t SetI32(int32_t value) = 0;
-    virtual int32_t GetI32(int32_t* value) const = 0;
+    virtual int32_t GetI32(OrNull<int32_t*> value) const = 0;
     virtual int32_t SetUI32(uint32_t value) = 0;
-    virtual int32_t GetUI32(uint32_t* value) const = 0;
+    virtual int32_t GetUI32(OrNull<uint32_t*> value) const = 0;
     virtual int32_t SetI64(int64_t value) = 0;
-    virtual int32_t GetI64(int64_t* value) const = 0;
+    virtual int32_t GetI64(OrNull<int64_t*> value) const = 0;
     virtual int32_t SetUI64(uint64_t value) = 0;
-    virtual int32_t GetUI64(uint64_t* value) const = 0;
+    virtual int32_t GetUI64(OrNull<uint64_t*> value) const = 0;
     virtual int32_t SetF64(double value) = 0;
-    virtual int32_t GetF64(double* value) const = 0;
+    virtual int32_t GetF64(OrNull<double*> value) const = 0;
     virtual int32_t SetC32(float real, float imaginary) = 0;
     virtual int32_t GetC32(float* real, float* imaginary) const = 0;
     virtual int32_t SetC64(double real, double imaginary) = 0;
@@ -41,10 +41,10 @@ public:
     virtual int32_t GetFQWStr(IFQWStr* text) const = 0;
     virtual int32_t SetFQBlob(const IFQBlob* bytes) = 0;
     virtual int32_t GetFQBlob(IFQBlob* bytes) const = 0;
-    virtual int32_t SetFlexData(const IFlexData* source) = 0;
-    virtual int32_t GetFlexData(IFlexData* destination) const = 0;
+    virtual int32_t SetFlexData(OrNull<const IFlexData*> source) = 0;
+    virtual int32_t GetFlexData(OrNull<IFlexData*> destination) const = 0;
     virtual int32_t SetFlexDataStr(const IFQBlob* packet) = 0;  // the form of FlexData.h
-    virtual int32_t GetFlexDataStr(IFQBlob* packet) const = 0;
+    virtual int32_t GetFlexDataStr(OrNull<IFQBlob*> packet) const = 0;
     virtual int32_t Read(ISequentialStream* stream) = 0;
     virtual int32_t Write(ISequentialStream* stream) const = 0;
 
@@ -71,9 +71,9 @@ public:
     virtual int32_t GetPath(PathRef** path) const = 0;  // a copy, for the caller to dispose
     virtual int32_t GetBool(uint8_t* value) const = 0;
 
-    virtual int32_t Reserved1(void*, int32_t unused) = 0;
-    virtual int32_t Reserved2(void*, int32_t unused) = 0;
-    virtual int32_t Reserved3(void*, int32_t unused) = 0;
-    virtual int32_t Reserved4(void*, int32_t unused) = 0;
+    virtual int32_t Reserved1(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved2(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved3(void* unused2, int32_t unused) = 0;
+    virtual int32_t Reserved4(void* unused2, int32_t unused) = 0;
     virtual ~IFlexData() = default;
 };

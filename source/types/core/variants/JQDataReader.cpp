@@ -7,13 +7,13 @@
 #include "types/core/variants/DataContent.h"
 #include "types/core/saved/TMTypeList.h"
 
-JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, const JQContext* context, const Endianizer* endianizer, int32_t options)
+JQDataReader::JQDataReader(InputBuf* buffer, uint32_t version, OrNull<const JQContext*> context, const Endianizer* endianizer, ReaderOptions options)
     : BinDataReader(buffer, endianizer), m_options(options), m_ownOptions(std::in_place, nullptr, context, version),
       m_dataOptions(&*m_ownOptions)
 {
 }
 
-JQDataReader::JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, int32_t options)
+JQDataReader::JQDataReader(JQDataOptions* dataOptions, InputBuf* buffer, const Endianizer* endianizer, ReaderOptions options)
     : BinDataReader(buffer, endianizer), m_options(options), m_dataOptions(dataOptions)
 {
 }
@@ -74,7 +74,7 @@ JQDataReaderNesting::JQDataReaderNesting(JQDataReader* reader, int32_t levels) :
         reader->SetError(kCorruptErr);
 }
 
-int32_t JQDataReader::ReadData(const TDR& type, void* datum, int32_t count)
+int32_t JQDataReader::ReadData(const TDR& type, OrNull<void*> datum, int32_t count)
 {
     const JQDataReaderNesting nesting(this);
     if (!type || GetError())

@@ -8,7 +8,7 @@
 #include "types/core/TDHooks.h"
 #include <algorithm>
 
-JQDataWriter::JQDataWriter(OutputBuf* buffer, uint32_t version, const Endianizer* endianizer)
+JQDataWriter::JQDataWriter(OrNull<OutputBuf*> buffer, uint32_t version, const Endianizer* endianizer)
     : BinDataWriter(buffer, endianizer), m_ownOptions(version), m_dataOptions(&*m_ownOptions)
 {
 }
@@ -46,7 +46,7 @@ uint32_t JQDataWriter::WriteTD(const TDR& type)
     return size;
 }
 
-uint32_t JQDataWriter::WriteData(const TDR& type, const void* datum, int32_t count)
+uint32_t JQDataWriter::WriteData(const TDR& type, OrNull<const void*> datum, int32_t count)
 {
     if (m_nesting >= kMaxDataLevels)
         SetError(kArgErr);

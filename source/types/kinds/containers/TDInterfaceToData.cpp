@@ -45,7 +45,7 @@ uint32_t TDInterfaceToDataImp::CmpTD(const TDImp* other, int32_t, uint32_t) cons
     return other->IsInterfaceToData() && m_resizable == ::IsResizable(*other) ? 0 : uint32_t(kDiffType);
 }
 
-MgErr TDInterfaceToDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void*, void*, int32_t) const
+MgErr TDInterfaceToDataImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*>, OrNull<void*>, int32_t) const
 {
     if (destinationTD->IsInterfaceToData())
         return kNoErr;
@@ -53,7 +53,7 @@ MgErr TDInterfaceToDataImp::CopyDataConvertCore(const TDImp* destinationTD, cons
     return kArgErr;
 }
 
-MgErr TDInterfaceToDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, int32_t* index) const
+MgErr TDInterfaceToDataImp::GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const
 {
     if (HasResizable(writer->GetVersion()))
         *size += 1;

@@ -7,13 +7,13 @@ class TDContainerRefnumImp : public TDRefnumImp {
 public:
     TDImpPtr GetContainedTD() const;  // a copy, unless it is checked in; may be null
 
-    int32_t DefinedType(int32_t fallback) const override { return GetDAZu() ? GetDAZu()->DefinedType(fallback) : 0; }
+    int32_t DefinedType(Bool32 fallback) const override { return GetDAZu() ? GetDAZu()->DefinedType(fallback) : 0; }
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsContainerRef() const override { return true; }
     bool IsRefnumWithSubType() const override { return !IsDataLogRef(); }
     bool IsDataLogFileRefType() const override { return IsDataLogRef() && GetDAZu() && GetDAZu()->IsDataLogFileRefType(); }
     int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;  // only in the records of datalog files
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
 
 protected:
     using TDRefnumImp::TDRefnumImp;

@@ -6,7 +6,7 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include <utility>
 
-static MgErr FlattenTo(std::string& flat, const JqVariant* data)
+static MgErr FlattenTo(std::string& flat, OrNull<const JqVariant*> data)
 {
     if (!data)
         return kNoErr;
@@ -35,7 +35,7 @@ MgErr TDUserData::Take(JqVariant* data)
     return err;
 }
 
-MgErr TDUserData::Set(const JqVariant* data)
+MgErr TDUserData::Set(OrNull<const JqVariant*> data)
 {
     JqVariant* copy = nullptr;
     const MgErr err = JqVariantCopy(data, &copy);
@@ -46,7 +46,7 @@ int32_t TDUserData::Compare(const TDUserData& other) const { return m_data || ot
 
 // It is saved like a datum of the variant type.
 
-int32_t TDUserData::FlatSize(JQDataWriter* writer) const { return GetJqVariantTD().FlatDataSize(writer, &m_data); }
+int32_t TDUserData::FlatSize(OrNull<JQDataWriter*> writer) const { return GetJqVariantTD().FlatDataSize(writer, &m_data); }
 
 MgErr TDUserData::Flatten(JQDataWriter* writer) const
 {

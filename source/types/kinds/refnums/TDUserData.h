@@ -1,6 +1,7 @@
 // A variant that a type carries for those who use it: tags have one, and refnums of sessions.
 #pragma once
 #include "core/MgErr.h"
+#include "core/Types.h"
 #include <cstdint>
 #include <string>
 
@@ -16,7 +17,7 @@ public:
     TDUserData& operator=(const TDUserData&) = delete;
 
     const JqVariant* Get() const { return m_data; }  // null: none
-    [[nodiscard]] MgErr Set(const JqVariant* data);  // keeps a copy; after a failure the former data
+    [[nodiscard]] MgErr Set(OrNull<const JqVariant*> data);  // keeps a copy; after a failure the former data
 
     int32_t Compare(const TDUserData& other) const;  // as variants; none is equal to an empty one
 
@@ -24,7 +25,7 @@ public:
     bool IsSameAs(const TDUserData& other) const { return m_flat == other.m_flat; }
     int32_t CompareForSorting(const TDUserData& other) const { return m_flat.compare(other.m_flat); }
 
-    int32_t FlatSize(JQDataWriter* writer) const;
+    int32_t FlatSize(OrNull<JQDataWriter*> writer) const;
     [[nodiscard]] MgErr Flatten(JQDataWriter* writer) const;
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader);
 

@@ -22,7 +22,7 @@ uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return 
 
 // Data in memory
 
-int32_t TDPathImp::VerifyData(const void* datum, const JQContext*) const
+int32_t TDPathImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
 {
     const Path path = PathOf(datum);
     return !path || PathDataIsSound(path) ? 0 : ReportUnsound(datum);
@@ -41,14 +41,14 @@ MgErr TDPathImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
     return kNoErr;
 }
 
-MgErr TDPathImp::ResetToDefaultData(void* datum) const
+MgErr TDPathImp::ResetToDefaultData(OrNull<void*> datum) const
 {
     if (const Path path = PathOf(datum))
         FEmptyPath(path);
     return kNoErr;
 }
 
-MgErr TDPathImp::DeflateData(void* start, void* end, Bool32 dispose) const
+MgErr TDPathImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
     if (!start || start >= end)
         return 0;
@@ -59,14 +59,14 @@ MgErr TDPathImp::DeflateData(void* start, void* end, Bool32 dispose) const
     return 0;
 }
 
-MgErr TDPathImp::ShrinkData(void* start, void*, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
+MgErr TDPathImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
 
-MgErr TDPathImp::CopyData(const void* source, void* destination, int32_t, const JQContext*) const
+MgErr TDPathImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
 {
     return CopyPath(PathOf(source), static_cast<Path*>(destination));
 }
 
-MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
+MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
 {
     if (destinationTD->IsPath())
         return CopyData(source, destination, 0, nullptr);
@@ -76,15 +76,15 @@ MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, const void* sou
 
 // Flattened data
 
-int32_t TDPathImp::FlatDataSize(JQDataWriter* writer, const void* datum) const
+int32_t TDPathImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
 {
     return FlattenPathToOutputBuf(datum ? PathOf(datum) : nullptr, nullptr, writer ? writer->GetEndianizer() : nullptr);
 }
 
-void TDPathImp::WriteDatum(JQDataWriter* writer, const void* datum) const { writer->WritePath(datum ? PathOf(datum) : nullptr); }
+void TDPathImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { writer->WritePath(datum ? PathOf(datum) : nullptr); }
 
 // The path that was there goes only once there is another.
-static MgErr ReadPath(JQDataReader* reader, Path* datum)
+static MgErr ReadPath(JQDataReader* reader, OrNull<Path*> datum)
 {
     Path path = nullptr;
     const MgErr err = UnflattenPathFromInputBuf(reader->GetBuffer(), datum ? &path : nullptr, reader->GetEndianizer());
@@ -95,4 +95,4 @@ static MgErr ReadPath(JQDataReader* reader, Path* datum)
     return err;
 }
 
-void TDPathImp::ReadDatum(JQDataReader* reader, void* datum) const { reader->SetError(ReadPath(reader, static_cast<Path*>(datum))); }
+void TDPathImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const { reader->SetError(ReadPath(reader, static_cast<Path*>(datum))); }

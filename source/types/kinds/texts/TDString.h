@@ -7,12 +7,12 @@ class TDRSubString;
 
 class TDStringImp : public TDStringBaseImp {
 public:
-    explicit TDStringImp(int32_t size = kVariableSize) : TDStringBaseImp(size) {}
+    explicit TDStringImp(DeclaredSize size = kVariableSize) : TDStringBaseImp(size) {}
 
     TDTypeCode GetTypeCode() const override { return kTCString; }
     TDImpPtr NewInstance() const override { return new TDStringImp; }
     // Also to a view of the string, and to the refnum of what it names.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsString() const override { return true; }
@@ -22,13 +22,13 @@ public:
 class TDWString : public TDWOfKind<TDWStringBase, &TDImp::IsStringOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    explicit TDWString(const char* label, int32_t size = kVariableSize) : TDWOfKind(TDLabelled(new TDStringImp(size), label)) {}
+    explicit TDWString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDWOfKind(TDLabelled(new TDStringImp(size), label)) {}
 };
 
 class TDRString : public TDROfKind<TDRStringBase, &TDImp::IsStringOnly> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRString(const char* label, int32_t size = kVariableSize) : TDROfKind(TDWString(label, size)) {}
+    explicit TDRString(OrNull<const char*> label, DeclaredSize size = kVariableSize) : TDROfKind(TDWString(label, size)) {}
     explicit TDRString(const TDRSubString& view);  // the strings that it is a view of
 };
 
