@@ -43,4 +43,6 @@ class IRunningCode {
 public:
     // The context of the unit whose clump the calling thread runs; null: it runs none.
     virtual const JQContext* GetContextOfRunningClump() { return nullptr; }
+    // That unit's code has named a type for data that aren't of it.
+    virtual void TellOfWrongData() {}
 };
