@@ -68,7 +68,7 @@ MgErr CopyDataDSTM(const DSTM* map, int32_t index, OrNull<const void*> source, O
     return type.CopyData(source, destination, context, options);
 }
 
-MgErr CopyDataTDRPtr(OrNull<const TDR*> type, OrNull<const void*> source, OrNull<void*> destination)
+MgErr CopyDataTDRPtr(OrNull<const TDR*> type, const void* source, void* destination)
 {
     return type ? type->CopyData(source, destination, nullptr, 0) : kFailureErr;
 }
@@ -98,7 +98,7 @@ MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t index,
     return FlattenJQXML(text, TypeFor(map, index, datum), datum);
 }
 
-MgErr UnFlattenJQXMLDSTM(OrNull<LStrHandle> text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                          OrNull<Gexon*> caller)
 {
     return UnFlattenJQXML(text, TypeFor(map, index, datum), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
@@ -106,7 +106,7 @@ MgErr UnFlattenJQXMLDSTM(OrNull<LStrHandle> text, const DSTM* map, int32_t index
 
 // Plain copies
 
-MgErr CopyString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination)
+MgErr CopyString(OrNull<LStrHandle> source, LStrHandle* destination)
 {
     if (!destination)
         return kArgErr;
@@ -119,7 +119,7 @@ MgErr CopyString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination)
     return kNoErr;
 }
 
-MgErr CopyHandle(OrNull<UHandle> source, OrNull<UHandle*> destination)
+MgErr CopyHandle(OrNull<UHandle> source, UHandle* destination)
 {
     if (!destination)
         return kArgErr;
@@ -138,7 +138,7 @@ static int64_t UsedBytes(OrNull<UHandle> source, int32_t headerSize, int32_t dim
     return overflow ? INT64_MAX : headerSize + int64_t(count) * eltSize;
 }
 
-MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions,
+MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions,
                             int32_t eltSize, Bool32 allocate)
 {
     if (!destination)

@@ -110,7 +110,7 @@ void PathItemStorage::SetStandard(uint32_t pathType, OrNull<PathItemElement*> it
     mStandard[pathType] = item;
 }
 
-MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind)
+MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
 {
     if (!slot || kind > PathRef::kNull)
         return kArgErr;
