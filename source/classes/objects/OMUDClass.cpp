@@ -140,7 +140,7 @@ MgErr OMUDClass::FillMemberKQLists()
     return ConfirmLists(kAllLists);
 }
 
-MgErr OMUDClass::ConfirmLists(int32_t listOrAll) const
+MgErr OMUDClass::ConfirmLists(MemberListNumber listOrAll) const
 {
     if (!m_library || GetSetting("DbgSkipAssertIdentsAndKQsMatch"))
         return kNoErr;
@@ -161,7 +161,7 @@ MgErr OMUDClass::ConfirmLists(int32_t listOrAll) const
     return kNoErr;
 }
 
-MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t index, int32_t list)
+MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t index, MemberListNumber list)
 {
     if (uint32_t(index) >= m_members[list].size())
         return kArgErr;

@@ -15,6 +15,9 @@
 #include <atomic>
 #include <deque>
 
+// A UDClassLibrary::MemberList: 0 has the dynamic members, 1 the static ones, 2 all others. OMUDClass::kAllLists: each of them.
+using MemberListNumber = int32_t;
+
 // Which members are looked through. 0: all. 1: the control of the private data. 2: the dynamic ones. 3: what calls are dispatched to.
 // 4: the static ones. 5: those of the parents, too. 6 to 9: none.
 using MemberKQUsage = int32_t;
@@ -139,9 +142,9 @@ public:
     // -- Its members, in the order of the library's lists. kArgErr: no such place. kFailureErr: the lists don't fit.
     static constexpr int32_t kAllLists = 3;
     [[nodiscard]] MgErr FillMemberKQLists();
-    [[nodiscard]] MgErr ConfirmLists(int32_t listOrAll) const;
-    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, int32_t list);
-    void InsertMemberKQ(Gexon* unit, int32_t list) { m_members[list].push_back(unit); }
+    [[nodiscard]] MgErr ConfirmLists(MemberListNumber listOrAll) const;
+    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, MemberListNumber list);
+    void InsertMemberKQ(Gexon* unit, MemberListNumber list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
     Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
@@ -158,7 +161,7 @@ public:
     static uint32_t FlattenXML(OrNull<XMLDataWriter*> writer, ConstPStr label, OrNull<const UDClassInstPtr*> value);
     // What stands before the data of its values as they are written now, unless a look-up by that name would give another class.
     std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }
-    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> expected, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
                                          UDClassReader* reader);
 
 private:

@@ -85,14 +85,14 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices)
 
 static bool (*gNeedsInflateForArrayEltsProc)(const TDR& element);
 
-void SetNeedsInflateForArrayEltsProc(bool (*proc)(const TDR& element)) { gNeedsInflateForArrayEltsProc = proc; }
+void SetNeedsInflateForArrayEltsProc(OrNull<bool (*)(const TDR& element)> proc) { gNeedsInflateForArrayEltsProc = proc; }
 
 // Of an array as element only its own size counts: it is null otherwise.
-bool TDContainsBoundedOrFixedData(const TDR& td)
+bool TDContainsBoundedOrFixedData(const TDR& tdOrNone)
 {
-    if (td.IsArrayBase())
-        return TDRArrayBase(td).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
-    return td && HoldsBoundedData(*td.GetTDImpPtr());
+    if (tdOrNone.IsArrayBase())
+        return TDRArrayBase(tdOrNone).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
+    return tdOrNone && HoldsBoundedData(*tdOrNone.GetTDImpPtr());
 }
 
 bool EltNeedsInflate(const TDR& element)
