@@ -1,7 +1,9 @@
 #include "platform/StackFrames.h"
 
-uint32_t RoomInNearFrame(const void* place)
+uint32_t RoomInFrame(OrNull<const void*> place)
 {
+    if (!IsNearEndOfStack(place))
+        return kOutsideOfFrames;
     const auto address = reinterpret_cast<uintptr_t>(place);
     auto frame = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
     while (frame <= address) {

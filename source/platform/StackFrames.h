@@ -3,15 +3,16 @@
 #include "platform/OrNull.h"
 #include <cstdint>
 
-constexpr uint32_t kOutsideOfFrames = UINT32_MAX;
-
-uint32_t RoomInNearFrame(const void* place);
-// How many bytes from there on belong to the function in whose frame the place lies: behind them stands what it returns by.
-// kOutsideOfFrames: the calling thread's stack doesn't have it, or has it far from its end.
-inline uint32_t RoomInFrame(OrNull<const void*> place)
+// Costs nothing, and is true for all variables of the last functions that were called.
+inline bool IsNearEndOfStack(OrNull<const void*> place)
 {
     constexpr uint32_t kNear = 64 << 10;
     uint32_t end;
     asm("mr %0, 1" : "=r"(end));
-    return uint32_t(place) - end < kNear ? RoomInNearFrame(place) : kOutsideOfFrames;
+    return uint32_t(place) - end < kNear;
 }
+
+constexpr uint32_t kOutsideOfFrames = UINT32_MAX;
+// How many bytes from there on belong to the function in whose frame the place lies: behind them stands what it returns by.
+// kOutsideOfFrames: it isn't near the end of the calling thread's stack.
+uint32_t RoomInFrame(OrNull<const void*> place);

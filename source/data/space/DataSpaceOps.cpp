@@ -31,13 +31,6 @@ static const TDR& TypeFor(const DSTM* map, int32_t index, OrNull<const void*> pl
     return GNullTD();
 }
 
-// Whether what the type calls handles are some, so that they can be followed.
-static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<const JQContext*> context)
-{
-    constexpr int32_t kUsable = kArrayNotBounded | kArrayWrongCount;  // which a copy brings in order
-    return !datum || !(type.VerifyData(datum, context) & ~kUsable);
-}
-
 MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum)
 {
     const TDR& type = TypeFor(map, index, datum);
@@ -46,7 +39,10 @@ MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum)
     return type.InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
-MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum) { return TypeFor(map, index, datum).InflateDefData(datum, kKeepsContent, kClearsFirst); }
+MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum)
+{
+    return TypeFor(map, index, datum).InflateDefData(datum, kKeepsContent, kClearsFirst);
+}
 
 int32_t DeflateDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end) { return TypeAt(map, index).DeflateData(start, end, true); }
 
@@ -55,17 +51,30 @@ int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, 
 
 MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, OrNull<void*> datum) { return TypeFor(map, index, datum).ResetToDefaultData(datum); }
 
+// Whether what the type calls handles are some, so that they can be followed.
+static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<const JQContext*> context)
+{
+    constexpr int32_t kUsable = kArrayNotBounded | kArrayWrongCount;  // which a copy brings in order
+    return !datum || !type.DataShapeOne() || !(type.VerifyData(datum, context) & ~kUsable);
+}
+
+// Apart, so that copies within the data space need no more than before.
+[[gnu::noinline]] static MgErr CopyAFunctionsData(const TDR& type, OrNull<const void*> source, OrNull<void*> destination,
+                                                  OrNull<const JQContext*> context, CopyFlags options)
+{
+    const uint32_t room = std::min(RoomInFrame(source), RoomInFrame(destination));
+    const bool keepsType = !(options & kCopyToBooleanU16);
+    const bool isSound = uint32_t(type.DataSize()) <= room && HasSoundHandles(type, source, context) &&
+                         (!keepsType || HasSoundHandles(type, destination, context));
+    return isSound ? type.CopyData(source, destination, context, options) : RefuseWrongData();
+}
+
 MgErr CopyDataDSTM(const DSTM* map, int32_t index, OrNull<const void*> source, OrNull<void*> destination, CopyFlags options)
 {
     const TDR& type = TypeAt(map, index);
     const JQContext* const context = Component<IRunningCode>::Get().GetContextOfRunningClump();
-    const uint32_t room = std::min(RoomInFrame(source), RoomInFrame(destination));
-    if (room != kOutsideOfFrames && type) {
-        const bool keepsType = !(options & kCopyToBooleanU16);
-        if (uint32_t(type.DataSize()) > room || !HasSoundHandles(type, source, context) || (keepsType && !HasSoundHandles(type, destination, context)))
-            return RefuseWrongData();
-    }
-    return type.CopyData(source, destination, context, options);
+    const bool isAFunctions = IsNearEndOfStack(source) || IsNearEndOfStack(destination);
+    return isAFunctions ? CopyAFunctionsData(type, source, destination, context, options) : type.CopyData(source, destination, context, options);
 }
 
 MgErr CopyDataTDRPtr(OrNull<const TDR*> type, const void* source, void* destination)

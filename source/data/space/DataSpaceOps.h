@@ -1,5 +1,6 @@
 // What compiled code does with whole entries of its data space. The type is that of the map's entry; an index outside
 // the map has none, which is kArgErr where data would be made and kFailureErr where they would be copied or reset.
+// A datum that is no variable of that type, in a function of the code, is refused, and people hear which unit's code it was.
 #pragma once
 #include "components/Forward.h"
 #include "core/Types.h"
