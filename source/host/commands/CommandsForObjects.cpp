@@ -89,14 +89,16 @@ static void CloseWhatLostItsCallers()
         DownLoadableLinkObj* const object = gStillCalled[i].Get();
         Gexon* const unit = UnitOf(object);
         const bool isWantedAgain = object && object->GetEjqChannel();
-        if (unit && !isWantedAgain && StaysForOthers(unit)) {
+        if (unit && !isWantedAgain && (StaysForOthers(unit) || IsStopping(unit))) {
             i++;
             continue;
         }
+        const DownLoadableWatcher watcher = gStillCalled[i];
         gStillCalled.erase(gStillCalled.begin() + ptrdiff_t(i));
         if (!unit || isWantedAgain || IsHeld(unit))
             continue;
-        (void)CloseInTime(object);
+        if (CloseInTime(object))  // it runs by itself, too, and goes once it has ended
+            gStillCalled.push_back(watcher);
         i = 0;  // perhaps it was the last one that called another
     }
 }

@@ -7,6 +7,7 @@
 #include "server/refs/KQRef.h"
 #include "units/Gexon.h"
 #include "units/KQDisposal.h"
+#include <algorithm>
 
 constexpr uint32_t kPatienceMs = 30'000;
 
@@ -30,11 +31,15 @@ MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* contex
 
 bool IsHeld(const Gexon* unit) { return !KQHoldCountIsZero(unit) || unit->m_flags3 & kKQNeverPurgeable || KQIsCalledByRef(unit); }
 
-MgErr StopInTime(const Gexon* unit)
+// Its own, and those of its clones.
+static std::vector<DataSpace*> RunsOf(const Gexon* unit)
 {
     std::vector<DataSpace*> running;
     for (TestSetIterator each(unit->GetContext()); each; ++each)
         if ((*each)->GetOriginal() == unit && (*each)->m_execution.CanReset() && (*each)->m_execution.DataBlock())
             running.push_back((*each)->m_execution.DataBlock());
-    return StopInTime(running, unit->GetContext());
+    return running;
 }
+
+MgErr StopInTime(const Gexon* unit) { return StopInTime(RunsOf(unit), unit->GetContext()); }
+bool IsStopping(const Gexon* unit) { return std::ranges::any_of(RunsOf(unit), IsBeingReset); }

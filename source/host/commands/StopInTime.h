@@ -14,3 +14,4 @@ bool IsHeld(const Gexon* unit);  // whatever the host closes: the engine's own p
 [[nodiscard]] MgErr WaitForStopped(const JQContext* context);  // whatever has been stopped there
 [[nodiscard]] MgErr StopInTime(const std::vector<DataSpace*>& running, const JQContext* context);
 [[nodiscard]] MgErr StopInTime(const Gexon* unit);  // also its clones
+bool IsStopping(const Gexon* unit);                 // it, or a clone, hasn't ended yet

@@ -2,8 +2,12 @@
 #include "engine/support/DeployingHosts.h"
 #include "engine/support/Peers.h"
 #include "engine/support/WebServerFiles.h"
+#include "exec/calls/ResetList.h"
 #include "host/downloads/DownloadSession.h"
+#include "platform/Clock.h"
 #include "server/NetworkServers.h"
+#include "server/refs/KQRef.h"
+#include <thread>
 
 namespace {
 
@@ -128,6 +132,51 @@ TEST_F(Deployments, CanBeGivenUp)
             EXPECT_EQ(m_error, kNoErr) << end;
             CleanUp(host);
         }
+    });
+}
+
+// Its host has closed the unit, and then the program that could call it. But it also runs by itself, and doesn't end when it is stopped. Then a
+// client's reference would keep it for good.
+TEST_F(Deployments, FindNothingOfWhatEndedLate)
+{
+    Play([&] {
+        const std::string program = "spares.kq", late = "deaf.kq";
+        Host host(PortForHosts());
+        EXPECT_TRUE(Download(host, {program, late}));
+        ASSERT_EQ(m_error, kNoErr);
+        DataSpace* running = nullptr;
+        uint32_t ref = 0;
+        OnMainLoop([&] {
+            EXPECT_EQ(KQRefGetByName(kLocalAppRef, QualifiedName(late), {.options = kKQRefTrusted}, &ref), kNoErr);
+            Gexon* const unit = FindKQByName(late);
+            running = unit->m_execution.dataBlock;
+            EXPECT_EQ(ContextRunKQ(unit, 0, false, 0), kNoErr);
+        });
+        for (const std::string& closed : {late, program})
+            host.Tell(kOpCloseInstrument, "", HostChannel(closed), host.channels[closed]);
+        host.Tell(kOpPing, "");
+        {
+            const std::jthread patience([=](std::stop_token isOver) {  // the engine has some for half a minute
+                for (; !isOver.stop_requested(); usleep(10'000))
+                    if (IsBeingReset(running))
+                        AdvanceClock(1000);
+            });
+            (void)host.HearUntil(kOpPingAck);
+        }
+        OnMainLoop([&] {
+            ASSERT_TRUE(FindKQByName(late));
+            __atomic_store_n(&running->Header()->clumps[0].codeWord, 1, __ATOMIC_RELAXED);
+        });
+        Until([=] { return !IsBeingReset(running); });
+        host.Tell(kOpBeginDeployment, "");
+        host.Tell(kOpEndDeployment, "");
+        host.Tell(kOpPing, "");
+        (void)host.HearUntil(kOpPingAck);
+        OnMainLoop([&] {
+            EXPECT_FALSE(FindKQByName(late));
+            EXPECT_EQ(KQRefRelease(ref), kBadKQRefErr);
+        });
+        CleanUp(host);
     });
 }
 

@@ -1,0 +1,3 @@
+#include "spares.h"
+
+ResumePoint Main(struct QElement* element) { return RunIsDone(); }
