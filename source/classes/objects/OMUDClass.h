@@ -7,6 +7,7 @@
 #include "classes/data/ClassMutation.h"
 #include "classes/dispatch/ClassReservation.h"
 #include "classes/dispatch/DispatchTables.h"
+#include "classes/library/MemberList.h"
 #include "classes/objects/UDClassInst.h"
 #include "objects/OMClass.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -137,11 +138,10 @@ public:
     const UDClassHistoryCache& HistoryCache() const { return m_history; }
 
     // -- Its members, in the order of the library's lists. kArgErr: no such place. kFailureErr: the lists don't fit.
-    static constexpr int32_t kAllLists = 3;
     [[nodiscard]] MgErr FillMemberKQLists();
-    [[nodiscard]] MgErr ConfirmLists(int32_t listOrAll) const;
-    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, int32_t list);
-    void InsertMemberKQ(Gexon* unit, int32_t list) { m_members[list].push_back(unit); }
+    [[nodiscard]] MgErr ConfirmLists(MemberList listOrAll) const;
+    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, MemberList list);
+    void InsertMemberKQ(Gexon* unit, MemberList list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
     Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
@@ -196,7 +196,7 @@ private:
     DispatchTable m_dispatchTable;
     bool m_tablesBuilt = false;
     ClassReservationState m_reservation;
-    std::array<std::vector<Gexon*>, kAllLists> m_members;
+    std::array<std::vector<Gexon*>, kMemberLists> m_members;
     UDClassHistoryCache m_history;
     LibVersion m_version{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
 };

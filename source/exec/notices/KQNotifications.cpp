@@ -9,17 +9,17 @@ template <class Event, class... Args> static void Notify(uint32_t sender, Args..
     BroadcastNotificationEvent(&event, kNoTimeout, sender);
 }
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t senderCookie)
+void Notify_KQExecStateIsChanged(Gexon* unit, KQExecState stateBefore, KQExecState state, uint32_t senderCookie)
 {
     Notify<KQExecStateIsChanged>(senderCookie, unit, stateBefore, state);
 }
-void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t senderCookie)
+void Notify_KQExecStateReserved(Gexon* unit, bool running, KQExecState stateBefore, uint32_t senderCookie)
 {
     Notify<KQExecStateReserved>(senderCookie, unit, stateBefore, running);
 }
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookie) { Notify<KQExecStateClearReserved>(senderCookie, unit); }
 void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookie) { Notify<KQExecStateIsFreeRun>(senderCookie, unit, on); }
-void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookie) { Notify<KQExecStateSetKQIdle>(senderCookie, unit, state); }
+void Notify_KQExecStateSetKQIdle(Gexon* unit, KQExecState state, uint32_t senderCookie) { Notify<KQExecStateSetKQIdle>(senderCookie, unit, state); }
 void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookie) { Notify<KQExecDSRunStateChanged>(senderCookie, unit); }
 void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t senderCookie)
 {

@@ -64,7 +64,7 @@ public:
     AutoKavloBrowser& operator=(const AutoKavloBrowser&) = delete;
 
     // visit(item) for all below that place, until the status fails: at the latest when it has listed too much.
-    template <class Visit> void VisitItems(uint32_t fields, JQStatus& status, Visit visit)
+    template <class Visit> void VisitItems(Fields fields, JQStatus& status, Visit visit)
     {
         while (!status.failed()) {
             OwnedBrowseItem item;
@@ -76,7 +76,7 @@ public:
 
 private:
     AutoKavloBrowser() = default;
-    bool Next(uint32_t fields, KavloBrowseItem* item, JQStatus& status);
+    bool Next(Fields fields, KavloBrowseItem* item, JQStatus& status);
 
     KavloBrowser* m_browser = nullptr;
     size_t m_locationLength = 0;
