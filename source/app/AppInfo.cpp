@@ -13,7 +13,7 @@ AppInfo* AppInst()
     return &info;
 }
 
-void SetAppFileName(const char* name) { std::snprintf(AppInst()->fileName, sizeof(AppInfo::fileName), "%s", name); }
+void SetAppFileName(const char* path) { std::snprintf(AppInst()->fileName, sizeof(AppInfo::fileName), "%s", path); }
 void SetDDEServiceName(const char* name) { std::snprintf(AppInst()->ddeServiceName, sizeof(AppInfo::ddeServiceName), "%s", name); }
 
 static MgErr ReadTrailer(OrNull<ConstPath> path, AppFilesTrailer* trailer)

@@ -10,7 +10,7 @@ struct AppInfo {
     char modDateString[256];
 };
 AppInfo* AppInst();
-void SetAppFileName(const char* name);  // keeps the first 1023 characters
+void SetAppFileName(const char* path);  // keeps the first 1023 characters
 void SetDDEServiceName(const char* name);
 
 // The last 16 bytes of an application file.

@@ -38,7 +38,8 @@ public:
     {
         return kBadKQRefErr;
     }
-    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, OrNull<void*> unused, OrNull<void*> unused2)
+    virtual MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* propMethOptions, OrNull<void*> unused,
+                                    OrNull<void*> unused2)
     {
         return kBadKQRefErr;
     }

@@ -48,10 +48,10 @@ public:
     virtual void HiliteOff() {}                            // held nodes are fired, unless it steps
 
     // -- Marks of nodes. Clones share the breakpoints
-    virtual void ChangeBreakPoint(int32_t node, bool on, bool isNode) {}  // else it is on a wire
-    virtual void ChangeTempBreakPoint(int32_t node, bool on) {}           // taken once
-    virtual void ChangeHiliting(int32_t node, bool on) {}
-    virtual void ChangeSingleStepping(int32_t node, bool on) {}
+    virtual void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) {}  // else it is on a wire
+    virtual void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) {}      // taken once
+    virtual void ChangeHiliting(int32_t nodeOrAll, bool on) {}
+    virtual void ChangeSingleStepping(int32_t nodeOrAll, bool on) {}
     virtual void ChgDSNodeDBGFlagsFlags(int32_t nodeOrAll, int32_t nodeDebugFlags, bool on) {}  // NodeDebugFlags
     virtual int32_t RemoveBreakPoints() { return 0; }                     // how many nodes had one
     virtual bool HasNodeBreakPoint(int32_t node) const { return false; }
@@ -76,7 +76,7 @@ public:
     virtual bool DoneHiliting(int32_t node) { return false; }              // it has been shown; false: it wasn't waiting
     virtual void ClearHiliteQueue() {}
     virtual bool IsHiliteQueueEmpty() const { return true; }
-    virtual void PrimeNodes(int32_t firstNode, int32_t count) {}
+    virtual void PrimeNodes(int32_t firstNodeOrAll, int32_t count) {}
     virtual void PrimeQElements(const std::set<int32_t>& elements) {}
 
     // -- Who observes it. A channel's owner removes it before it ends; when the last one goes, so do all marks, and what is held
@@ -84,7 +84,7 @@ public:
     virtual MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kNoErr; }  // kMemErr
     virtual MgErr RemoveObserver(OrNull<fq::jq::remoteobject::RChannel*>) { return kArgErr; }  // kArgErr: it didn't observe
     virtual uint32_t GetServerRef() const { return 0; }    // the number by which observers name it; 0: it has none
-    virtual void SetServerRef(uint32_t ref) {}
+    virtual void SetServerRef(uint32_t refOrNone) {}
     virtual void ServerClientTransition(bool toServer) {}
     virtual void Flatten(BinDataWriter&) const {}          // its state, for an observer
     // Takes such a state over; with merge breakpoints are only added. *changed, which may be null: whether marks of nodes did.

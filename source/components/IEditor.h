@@ -6,6 +6,9 @@
 #include "components/IDebugger.h"
 #include <string>
 
+// Where an alert is shown, in pixels from the left or from above. 32767: anywhere.
+using AlertPlace = int32_t;
+
 // What an alert's text is, as messages to hosts number it: 53, a Pascal string.
 using AlertTextKind = int32_t;
 
@@ -64,14 +67,14 @@ public:
     virtual DataSpace* CurrentDS(Gexon*) { return nullptr; }
     void FPHeapOpValueUpdate(Gexon* unit, bool force) { FPHeapOpValueUpdatePrivateCore(unit, -1, force); }
     virtual void FPHeapOpValueUpdatePrivateCore(Gexon*, int32_t elementOrAll, Bool32 force) {}  // -1: of all; without force those that have a new value
-    virtual void OpValueChange(DataSpace*, int32_t element) {}
+    virtual void OpValueChange(DataSpace*, int32_t elementOrAll) {}
     virtual void ClearIndicators(Gexon*) {}
     virtual void UpdateReservingCloneFP(Gexon*) {}
     virtual bool ResetKQForOpenFPCompleteIfNecessary(DSHeader*) { return false; }  // true: its run ends
     virtual void* DSFPHeap(DSHeader*) { return nullptr; }                  // of the panel, for the next two
     virtual bool IsBoolTracking(DSHeader*, int32_t uid) { return false; }  // a person holds the switch
-    virtual int32_t HeapUIDToObjID(void* heap, int32_t uid) { return 0; }
-    virtual MgErr ResetXScale(void* heap, int32_t object) { return 0; }  // of a chart
+    virtual int32_t HeapUIDToObjID(OrNull<void*> heap, int32_t uid) { return 0; }
+    virtual MgErr ResetXScale(OrNull<void*> heap, int32_t objectOrNone) { return 0; }  // of a chart
     virtual void GetFPDCODisplayValMasks(DataSpace*, int32_t element, uint32_t* set, uint32_t* clear) {}
     virtual void SetDataSpaceWindowStatus(DataSpace*, Bool32 isOpen) {}
     virtual void ExecuteUpdateDCOFromExecData(void* remoteKQMethod, void* remoteKQObj) {}
@@ -89,13 +92,13 @@ public:
     virtual void ResumeErrWinUpdates() {}
     virtual int32_t UpdateErrWin(OrNull<Gexon*>) { return 0; }
     virtual int32_t ErrWinIsShowing() { return 0; }
-    virtual int32_t OneButtonAlert(AlertTextKind kind, ConstPStr text, OrNull<ConstPStr> button, int32_t x, int32_t y, OrNull<ConstPStr> help)
+    virtual int32_t OneButtonAlert(AlertTextKind kind, ConstPStr text, OrNull<ConstPStr> button, AlertPlace x, AlertPlace y, OrNull<ConstPStr> help)
     {
         return 0;
     }
     // The number of the button chosen; 0: nobody was asked.
-    virtual int32_t TwoButtonAlert(AlertTextKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButton, int32_t x,
-                                   int32_t y)
+    virtual int32_t TwoButtonAlert(AlertTextKind kind, ConstPStr text, ConstPStr first, ConstPStr second, int32_t defaultButtonNumber, AlertPlace x,
+                                   AlertPlace y)
     {
         return 0;
     }

@@ -5,6 +5,9 @@
 #include "components/Component.h"
 #include "components/Forward.h"
 
+// One of the constants k...Timer, which stand beside who registers for the timer.
+using TimerNumber = int32_t;
+
 // What an event loop is asked by: WLoopMask makes it of a LoopKind.
 using LoopMask = uint32_t;
 
@@ -48,8 +51,8 @@ public:
     // A CodeEvent for the application's event procedure, for any loop. Unique: dropped when an equal one is waiting.
     [[nodiscard]] virtual MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) { return kMemErr; }
     // From any thread. Whoever has registered for the timer is called once; one that runs already stays as it is.
-    virtual void StartTimer(int32_t timerId, uint32_t delayMs) {}
-    virtual void KillTimer(int32_t timerId) {}
+    virtual void StartTimer(TimerNumber timerId, uint32_t delayMs) {}
+    virtual void KillTimer(TimerNumber timerId) {}
     virtual MgErr ReleaseAppResources() { return kNoErr; }  // the file of the built application can be replaced
     virtual void WQuit() {}  // the engine stops soon
     virtual bool IsAppExiting() { return false; }  // what is posted may never run any more

@@ -20,7 +20,7 @@ public:
     virtual GenericList<DataSpace*>* GetMultiPubs(DSLinkObj*) { return nullptr; }
     virtual void NotifyKQOfChangedLink(Gexon*, OrNull<const LinkOffsetList*>) {}  // null: no offsets
     // Finds or loads a unit for the reference, which may be null. *err: kNotFoundErr when there is none.
-    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity&, QuadChar type, LoadState*, LinkRef*)
+    virtual LinkObj* KQLinkObj_Load(MgErr* err, const LinkIdentity&, QuadChar type, LoadState*, OrNull<LinkRef*>)
     {
         *err = kNotFoundErr;
         return nullptr;

@@ -34,7 +34,7 @@ public:
     virtual bool IsFPProtoServer(OrNull<JQContext*>) { return false; }
     virtual int32_t RJQUQSynchronize(OrNull<DataSpace*>, int32_t clumpIndex) { return 0; }
     virtual void RJQUpdateFPDCO(OrNull<DataSpace*>, int32_t element) {}
-    virtual void EJQClearChartHistoryXValue(DataSpace*, int32_t element, int32_t chartIndex) {}
+    virtual void EJQClearChartHistoryXValue(OrNull<DataSpace*>, int32_t element, int32_t chartIndex) {}
     virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chartIndex) {}  // it has been emptied here
     virtual void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*>, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
     virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignal, int32_t count) {}  // of the wires that a highlighted node has brought

@@ -12,7 +12,7 @@ class RDProtocolGlobals;
 class IRemotePanel {
 public:
     virtual bool KQIsPublishingDataToRemoteClient(Gexon*) { return false; }
-    virtual int32_t KQHasRemoteConnections(OrNull<Gexon*>, int32_t* panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
+    virtual int32_t KQHasRemoteConnections(OrNull<Gexon*>, OrNull<int32_t*> panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
                                            OrNull<int32_t*> excluded)
     {
         for (int32_t* count : {panels, embedded, debug, excluded})

@@ -32,5 +32,6 @@ public:
     virtual MgErr ReserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
     virtual MgErr UnreserveUDClassAPI(void* omUDClass, void* reservation, OrNull<LinkObj*> api) { return 0; }
     virtual void* GetTargetUDClass(OrNull<LinkObj*> api) { return nullptr; }
+    virtual void ReplaceOldValues(DataSpace*) {}  // of classes that others took the place of while the unit ran
     virtual void AfterUnreserveClearDynKQTable(void* omUDClass) {}
 };

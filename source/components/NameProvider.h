@@ -17,10 +17,10 @@ class NameProvider {
 public:
     virtual ~NameProvider() = default;
 
-    [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names,
-                                                  OrNull<JqVariantArray***> details, const JqVariant* filter, TagNameFlags flags, void* context) = 0;
+    [[nodiscard]] virtual MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***> details,
+                                                  OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) = 0;
     [[nodiscard]] virtual MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name,
-                                                       _LStrArray*** attributes, const JqVariant* filter, void* context) = 0;
+                                                       _LStrArray*** attributes, OrNull<const JqVariant*> filter, OrNull<void*> argument) = 0;
     virtual void ReleasingIOControlNameList(uint32_t appRef, ConstPStr className, void* context) {}
     virtual MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr className,
                                                const JqVariant* tag, LStr** text, TagDriverFlags flags, JqVariantArray*** items)

@@ -68,10 +68,10 @@ void IniDispose(IniFile* ini) { delete ini; }
 
 void IniSetReadFlags(IniFile* ini, IniReadFlags flags) { ini->readFlags = flags; }
 
-void IniSetWriteOptions(IniFile* ini, int32_t maxLengthOrNone, char splitChar, IniWriteFlags flags)
+void IniSetWriteOptions(IniFile* ini, int32_t maxLengthOrNone, char splitCharOrNone, IniWriteFlags flags)
 {
     ini->maxLineLength = maxLengthOrNone;
-    ini->splitChar = splitChar;
+    ini->splitChar = splitCharOrNone;
     ini->writeFlags = flags;
 }
 

@@ -61,7 +61,7 @@ using IniFileHolder = std::unique_ptr<IniFile, IniDeletor>;
 void IniSetReadFlags(IniFile* ini, IniReadFlags flags);  // at first kIniReadDoubleQuotes
 // A longer line is split into "key Line0001=...", "key Line0002=..." and so on, behind a splitChar where there is
 // one; reading joins them again. -1: no limit. At first 80, 0, kIniWriteSpacedSeparator.
-void IniSetWriteOptions(IniFile* ini, int32_t maxLengthOrNone, char splitChar, IniWriteFlags flags);
+void IniSetWriteOptions(IniFile* ini, int32_t maxLengthOrNone, char splitCharOrNone, IniWriteFlags flags);
 
 // After an error the object and the file are as they were.
 IniStatus IniLoadFile(IniFile* ini, const char* path);

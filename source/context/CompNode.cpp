@@ -8,7 +8,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "text/strings/PString.h"
 
-CompNode::CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, ConfigManager* cfgManager)
+CompNode::CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
     : m_cfgManager(cfgManager)
 {
     if (!alias || !alias[0])
@@ -65,7 +65,7 @@ uint32_t CompNode::ReleaseRef()
     return left;
 }
 
-CompNode* CompNode::Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, ConfigManager* cfgManager)
+CompNode* CompNode::Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
 {
     if (!system)
         throw JQExcept(kArgErr, "Computing Node can only be created under a valid JQSystem", _fileName_, __LINE__);
@@ -207,7 +207,7 @@ JQContext* CompNode::OpenJQContextObj(OrNull<ConstPStr> name, std::unique_ptr<JQ
 
 // -- Nodes by pointer
 
-CompNode* CreateLocalHostNode(ConfigManager* cfgManager)
+CompNode* CreateLocalHostNode(OrNull<ConfigManager*> cfgManager)
 {
     if (gLocalHost)
         return gLocalHost;
@@ -222,7 +222,7 @@ CompNode* CreateLocalHostNode(ConfigManager* cfgManager)
     return gLocalHost = CompNode::Create(gDefaultJQSystem, kName, std::move(target), GetConfigManager());
 }
 
-bool IsValidCompNode(const CompNode* node)
+bool IsValidCompNode(OrNull<const CompNode*> node)
 {
     std::lock_guard lock(TheContextLists().lock);
     return Contains(TheContextLists().nodes, node);

@@ -14,10 +14,10 @@ class JQSystem;
 
 class CompNode {
 public:
-    CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, ConfigManager*);
+    CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     // Finds or makes the node of that name and target, and holds it once more for the caller. A target that isn't
     // needed ends here. Throws JQExcept: kArgErr without a system, kNoNodeNameErr.
-    static CompNode* Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, ConfigManager*);
+    static CompNode* Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     CompNode(const CompNode&) = delete;
     CompNode& operator=(const CompNode&) = delete;
 
@@ -63,7 +63,7 @@ private:
 };
 
 inline constinit CompNode* gLocalHost = nullptr;  // this machine
-CompNode* CreateLocalHostNode(ConfigManager*);   // once; throws JQExcept
-bool IsValidCompNode(const CompNode*);
+CompNode* CreateLocalHostNode(OrNull<ConfigManager*>);  // once; throws JQExcept
+bool IsValidCompNode(OrNull<const CompNode*>);
 void ReleaseCompNode(CompNode** node);           // what is no node any more is left alone
 DebugStream& DebugStreamPutCompNode(DebugStream&, OrNull<const CompNode*>);

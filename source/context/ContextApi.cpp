@@ -27,7 +27,7 @@ MgErr CloseJQContextObj(OrNull<JQContext**> context)
 }
 
 JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, JQContextState state, bool mustBeNew,
-                              OrNull<ConfigManager*> config, int32_t execSelector, OrNull<MgErr*> err)
+                              OrNull<ConfigManager*> config, ExecSelector execSelector, OrNull<MgErr*> err)
 {
     JQContext* opened = nullptr;
     const MgErr failure = CodeOf([&] {
@@ -100,7 +100,7 @@ static ConfigManager* SettingsOf(const JQContext* context)
     return context->GetBinding() ? context->GetBinding()->GetCfgAccess() : nullptr;
 }
 
-MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, OrNull<ConstPStr> token, OrNull<void*> value)
+MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<void*> value)
 {
     const JQContext* context = JQContextFromAppRef(appRef);
     if (!context)
@@ -109,7 +109,7 @@ MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, OrNull<ConstPSt
     return settings ? settings->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, OrNull<ConstPStr> token, OrNull<const void*> value, Bool32 inMemoryOnly)
+MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<const void*> value, Bool32 inMemoryOnly)
 {
     if (!token || !token[0])
         return kArgErr;

@@ -8,7 +8,7 @@ MgErr CloseJQContextObj(OrNull<JQContext**> context);
 // The context of that name beside the parent, or on this machine without one, with a reference for the caller; it is
 // made if there is none. Null: *err (which may be null) says why.
 JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, JQContextState state, bool mustBeNew,
-                              OrNull<ConfigManager*>, int32_t execSelector, OrNull<MgErr*> err);
+                              OrNull<ConfigManager*>, ExecSelector execSelector, OrNull<MgErr*> err);
 JQContext* OpenJQContextUnderMyComputer(OrNull<ConstPStr> name, OrNull<ConfigManager*>, OrNull<MgErr*> err, JQContextFlags flags);  // a private one
 // "PREFIX Untitled  2": a name that no context has. Null: "AppInstance". A long prefix is cut.
 void NewUntitledJQContextName(PStr out, OrNull<ConstPStr> prefix);
@@ -22,8 +22,8 @@ MgErr TakeAllJQContextsOffline();  // the first error of any
 // -- The application behind a reference. kNoContextErr: there is none.
 JQContext* JQContextFromAppRef(uint32_t appRef);
 extern "C" {
-[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, QuadChar type, OrNull<ConstPStr> token, OrNull<void*> value);
-[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, QuadChar type, OrNull<ConstPStr> token, OrNull<const void*> value,
+[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<void*> value);
+[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<const void*> value,
                                                Bool32 inMemoryOnly);
 [[nodiscard]] MgErr TargetURL(uint32_t appRef, OrNull<LStrHandle*> out);
 [[nodiscard]] MgErr TargetClassName(uint32_t appRef, OrNull<LStrHandle*> out);  // kBadObjRefErr without a context

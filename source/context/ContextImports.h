@@ -29,7 +29,7 @@ public:
 class IServer {
 public:
     // Announces (1) or withdraws (0) a service name at the host's service locator.
-    virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, LStrHandle name) { return kNoErr; }
+    virtual MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, OrNull<LStrHandle> name) { return kNoErr; }
 };
 
 // Lists of hosts or units that clients may use, made of texts such as "+*" or "-*.example.org".
@@ -38,9 +38,9 @@ public:
     // Replaces the list; a null text frees it.
     virtual void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of hosts
     virtual void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) {}  // of units
-    virtual void TellOfUnusable(int32_t settingNumber, CPStrHandle text) {}  // what is no pattern, in the setting of that number
+    virtual void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) {}  // what is no pattern, in the setting of that number
     // Whether clients may open the unit. A list that is null lets nobody.
-    virtual bool ExportListAllows(UHandle list, const std::string& name, ConstPath path) { return false; }
+    virtual bool ExportListAllows(OrNull<UHandle> list, const std::string& name, OrNull<ConstPath> path) { return false; }
 };
 
 // What the start found out about the application; filled before the first context opens.

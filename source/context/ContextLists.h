@@ -22,7 +22,7 @@ struct ContextLists {
 };
 ContextLists& TheContextLists();  // outlives everything that may ask at the end of the process
 
-template <class T> bool Contains(const std::vector<T*>& list, const void* item)
+template <class T> bool Contains(const std::vector<T*>& list, OrNull<const void*> item)
 {
     return item && std::find(list.begin(), list.end(), item) != list.end();
 }

@@ -32,7 +32,7 @@ const DirChain* LibDirChain::GetParentChain() const
 
 MgErr LibDirChain::FLibDir(OrNull<Path> out) const { return FPathCpy(out, GetPath()); }
 
-JQTargetDirChain::JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, ConfigManager* config)
+JQTargetDirChain::JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, OrNull<ConfigManager*> config)
     : DirChain(folder), m_libraries(std::move(libraries)), m_config(config)
 {
     if (m_libraries)
@@ -64,7 +64,7 @@ const LibDirChain* JQTargetDirChain::FirstAvailTargetLibChain() const
     return nullptr;
 }
 
-MgErr JQTargetDirChain::SetParentChain(JQTargetDirChain* parent)
+MgErr JQTargetDirChain::SetParentChain(OrNull<JQTargetDirChain*> parent)
 {
     for (const JQTargetDirChain* chain = parent; chain; chain = chain->m_parent) {
         if (chain == this || FPathCmp(chain->GetPath(), GetPath()) == 0) {
@@ -89,7 +89,7 @@ std::shared_ptr<JQTargetDirChain> RunTimeDirChain()
     return chain;
 }
 
-MgErr DirChainGetDefault(OrNull<const DirChain*> chain, QuadChar type, OrNull<const char*> token, OrNull<void*> value)
+MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, OrNull<const char*> token, OrNull<void*> value)
 {
     for (; chain; chain = chain->GetParentChain()) {
         ConfigManager* const config = chain->GetCfgAccess();

@@ -1,5 +1,6 @@
 // Where a target's files are looked for: a folder, then those of the parent chain.
 #pragma once
+#include "config/ConfigTypes.h"
 #include "context/IPaths.h"
 #include "files/paths/PathRef.h"
 #include <memory>
@@ -45,7 +46,7 @@ private:
 
 class JQTargetDirChain : public DirChain {
 public:
-    JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, ConfigManager* config);
+    JQTargetDirChain(OrNull<ConstPath> folder, std::unique_ptr<LibDirChain> libraries, OrNull<ConfigManager*> config);
     ~JQTargetDirChain() override;
 
     const DirChain* GetParentChain() const override { return m_parent; }
@@ -54,7 +55,7 @@ public:
     ConfigManager* GetCfgAccess() const override { return m_config; }
     const LibDirChain* TargetLibChain() const { return m_libraries.get(); }
     const LibDirChain* FirstAvailTargetLibChain() const;  // from here up, the first whose folder exists
-    MgErr SetParentChain(JQTargetDirChain* parent);        // kFailureErr, and nothing changes: it would go in a circle
+    MgErr SetParentChain(OrNull<JQTargetDirChain*> parent);  // kFailureErr, and nothing changes: it would go in a circle
 
 private:
     JQTargetDirChain* m_parent = nullptr;  // outlives this one
@@ -66,7 +67,7 @@ private:
 std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 
 // A token of the chain's settings or its parents'. kConfigNotSetErr: none has it, and the value stays.
-MgErr DirChainGetDefault(OrNull<const DirChain*>, QuadChar type, OrNull<const char*> token, OrNull<void*> value);
+MgErr DirChainGetDefault(OrNull<const DirChain*>, SettingType type, OrNull<const char*> token, OrNull<void*> value);
 
 extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
 MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path

@@ -7,6 +7,9 @@
 #include "files/paths/PathRef.h"
 #include <vector>
 
+// The kind of file that holds others: kInArchive, kInZip or kInPackedLibrary; 0: none.
+using ContainerKind = QuadChar;
+
 // Which folders a path may be saved below by their marker, as "<userlib>": 1: those that links use.
 using FolderMarkers = int32_t;
 // A special folder, as programs number them: 0 to 28. 23 is the disk, 25 the library, 27 the folder for temporary files.

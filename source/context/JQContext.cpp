@@ -94,7 +94,7 @@ uint32_t JQContext::AssignAtomicID(JQContextFlags flags)
     return id;
 }
 
-void JQContext::Init(int32_t execSelector, int32_t unused)
+void JQContext::Init(ExecSelector execSelector, int32_t unused)
 {
     JQTarget* const target = GetJQTarget();
     if (MgErr err = target->Register(this))
@@ -113,7 +113,7 @@ void JQContext::Init(int32_t execSelector, int32_t unused)
     }
 }
 
-bool JQContext::IsValidContext(const void* context)
+bool JQContext::IsValidContext(OrNull<const void*> context)
 {
     std::lock_guard lock(TheContextLists().lock);
     return Contains(TheContextLists().contexts, context);
@@ -146,12 +146,12 @@ const DirChain* JQContext::TargetLibChain() const
 
 // -- Settings
 
-MgErr JQContext::CfgGetDefault(QuadChar type, OrNull<const char*> token, OrNull<void*> value) const
+MgErr JQContext::CfgGetDefault(SettingType type, OrNull<const char*> token, OrNull<void*> value) const
 {
     return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(QuadChar type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly)
+MgErr JQContext::CfgWrite(SettingType type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly)
 {
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }
@@ -168,13 +168,13 @@ MgErr JQContext::GetHostPrefsSection(LStrHandle* section) const
 
 // -- Bound file
 
-MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resFile, uint32_t magicFlags)
+MgErr JQContext::SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags)
 {
-    const bool complete = path && resFile;
+    const bool complete = path && resFileOrNone;
     m_boundPath = complete ? *path : PathRef();
-    m_boundFile = complete ? resFile : 0;
+    m_boundFile = complete ? resFileOrNone : 0;
     m_boundMagicFlags = complete ? magicFlags : 0;
-    if (complete || (!path && !resFile))
+    if (complete || (!path && !resFileOrNone))
         return kNoErr;
     DBG_REPORT(kDWarn, "provided only one of path and rf " << DbgFmtAddress(path));
     return kArgErr;

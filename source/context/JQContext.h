@@ -6,6 +6,7 @@
 // only. Who keeps a context without holding it asks IsValidContext before each use.
 #pragma once
 #include "components/Forward.h"
+#include "config/ConfigTypes.h"
 #include "context/ContextNotify.h"
 #include "context/TargetExecBehavior.h"
 #include "core/Flags.h"
@@ -18,6 +19,9 @@
 #include <atomic>
 #include <memory>
 #include <vector>
+
+// From the trailer of the built application's file. They are kept, and nobody here reads them.
+using BoundFileFlags = uint32_t;
 
 class CntxtObserver;
 class CompNode;
@@ -70,10 +74,10 @@ public:
     JQContext(const JQContext&) = delete;
     JQContext& operator=(const JQContext&) = delete;
 
-    void Init(int32_t execSelector, int32_t unused);  // throws JQExcept
+    void Init(ExecSelector execSelector, int32_t unused);  // throws JQExcept
 
     // True from the end of its construction until its destruction. Any pointer may be asked about.
-    static bool IsValidContext(const void* context);
+    static bool IsValidContext(OrNull<const void*> context);
 
     // -- References (all give the new count of their kind)
     uint32_t AddRef();
@@ -120,8 +124,8 @@ public:
     // -- Settings. kConfigNotSetErr without a configuration manager.
     ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
-    MgErr CfgGetDefault(QuadChar type, OrNull<const char*> token, OrNull<void*> value) const;
-    [[nodiscard]] MgErr CfgWrite(QuadChar type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly);
+    MgErr CfgGetDefault(SettingType type, OrNull<const char*> token, OrNull<void*> value) const;
+    [[nodiscard]] MgErr CfgWrite(SettingType type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(OrNull<Path*> path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.
@@ -136,7 +140,7 @@ public:
     ServiceRegistration& Registration() { return m_registration; }
 
     // -- The file of the built application whose units it runs. The refnum stays the caller's.
-    MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFile, uint32_t magicFlags);  // kArgErr: only one of both; then none
+    MgErr SetBoundFile(OrNull<ConstPath> path, int32_t resFileOrNone, BoundFileFlags magicFlags);  // kArgErr: only one of both; then none
     MgErr CopyBoundFile(const JQContext& other);
     [[nodiscard]] MgErr GetBoundFilePath(OrNull<Path*> path) const;  // without one, *path is destroyed
     int32_t GetBoundFile() const { return m_boundFile; }

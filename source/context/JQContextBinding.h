@@ -11,7 +11,7 @@ using OnLineState = int32_t;
 // The settings of a target's application. This engine's are those of the file: nothing to apply or to compare.
 class TargetCfgAccess {
 public:
-    explicit TargetCfgAccess(ConfigManager*);
+    explicit TargetCfgAccess(OrNull<ConfigManager*>);
     ~TargetCfgAccess();
     TargetCfgAccess(const TargetCfgAccess&) = delete;
     MgErr Apply() { return kNoErr; }
@@ -24,7 +24,7 @@ private:
 
 class JQContextBinding : public RefCounted<JQContextBinding> {
 public:
-    explicit JQContextBinding(ConfigManager*, bool onLine = false);  // the settings may be null
+    explicit JQContextBinding(OrNull<ConfigManager*>, bool onLine = false);  // the settings may be null
     virtual ~JQContextBinding();
     JQContextBinding(const JQContextBinding&) = delete;
     JQContextBinding& operator=(const JQContextBinding&) = delete;
@@ -57,6 +57,6 @@ private:
 
 class LocalHostBinding : public TargetBinding {  // always on line at first
 public:
-    explicit LocalHostBinding(ConfigManager* config) : TargetBinding(config, 1) {}
+    explicit LocalHostBinding(OrNull<ConfigManager*> config) : TargetBinding(config, 1) {}
     std::unique_ptr<JQContextBinding> Clone() const override { return std::make_unique<LocalHostBinding>(GetCfgAccess()); }
 };

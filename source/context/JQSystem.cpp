@@ -108,7 +108,7 @@ JQSystem* FindJQSystemByName(ConstPStr name)
     return FindByName(TheContextLists().systems, name);
 }
 
-bool IsListedJQSystem(const JQSystem* system)
+bool IsListedJQSystem(OrNull<const JQSystem*> system)
 {
     std::lock_guard lock(TheContextLists().lock);
     return Contains(TheContextLists().systems, system);

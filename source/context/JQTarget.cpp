@@ -20,7 +20,7 @@ const char* DeviceTypeName(DeviceType type)
     return kNames[std::min<uint32_t>(type, std::size(kNames) - 1)];
 }
 
-JQTarget::JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, ConfigManager* config, OrNull<const JQGuidType*> guid,
+JQTarget::JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config, OrNull<const JQGuidType*> guid,
                    std::unique_ptr<TargetPlatformInfo> platform)
     : m_config(config), m_platform(std::move(platform))
 {
@@ -158,7 +158,8 @@ MgErr JQTarget::CallCommand(OrNull<LStrHandle> command, JqVariant* in, OrNull<Jq
     return Component<IAppServerExec>::Get().IntCmds_CallCommand(TextOf(command).c_str(), in, out);
 }
 
-RTLocalTarget::RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, ConfigManager* config, OrNull<const JQGuidType*> guid)
+RTLocalTarget::RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*> config,
+                             OrNull<const JQGuidType*> guid)
     : JQTarget(className, instanceName, config, guid, std::make_unique<DefTargetPlatformInfo>())
 {
 }

@@ -21,7 +21,7 @@ class ITargetTagService {
 public:
     virtual ~ITargetTagService() = default;
     virtual MgErr UnInit() = 0;
-    virtual void RemoveContext(uint32_t appRef) = 0;
+    virtual void RemoveContext(uint32_t appRefOrNone) = 0;
 };
 using NewTagServiceProc = std::unique_ptr<ITargetTagService> (*)();
 inline constinit NewTagServiceProc gNewTargetTagService = nullptr;  // handed over at the start
@@ -106,7 +106,7 @@ public:
 
 protected:
     // Copies what it gets. Without platform information, Init makes it from the target's folder.
-    JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, ConfigManager*, OrNull<const JQGuidType*> guid = nullptr,
+    JQTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*>, OrNull<const JQGuidType*> guid = nullptr,
              std::unique_ptr<TargetPlatformInfo> = nullptr);
 
 private:
@@ -128,7 +128,7 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool on);  // measures what the pr
 // This machine. Its commands: SetCPUMonitoring, GetCPUUsage, GetMemInfo.
 class RTLocalTarget : public JQTarget {
 public:
-    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, ConfigManager*, OrNull<const JQGuidType*> guid = nullptr);
+    RTLocalTarget(OrNull<LStrHandle> className, OrNull<ConstPStr> instanceName, OrNull<ConfigManager*>, OrNull<const JQGuidType*> guid = nullptr);
     TargetExecBehavior* IExecSubSystem(JQContext*, int32_t unused, JQContextBinding*) override;
     bool CanTargetAppBeCalledFromProxyKQ(JQContext*) override { return true; }
     int32_t GetID() const override { return 0; }

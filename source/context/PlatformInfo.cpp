@@ -66,7 +66,7 @@ private:
     const DirChainTargetCPUInfo m_cpu;
 };
 
-std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(const DirChain* chain, int32_t osCode, int32_t cpuCode)
+std::unique_ptr<TargetPlatformInfo> NewDirChainTargetPlatformInfo(OrNull<const DirChain*> chain, int32_t osCode, int32_t cpuCode)
 {
     return std::make_unique<DirChainTargetPlatformInfo>(chain, osCode, cpuCode);
 }

@@ -81,7 +81,7 @@ DebugStream& DbgFmtPStr::ToDebugStream(DebugStream& stream) const
     return m_text ? stream.AppendRange(m_text + 1, m_text + 1 + m_text[0]) : stream;
 }
 
-bool FormatHasOneConversion(const char* format)
+bool FormatHasOneConversion(OrNull<const char*> format)
 {
     int conversions = 0;
     for (const char* at = format; at && *at && conversions < 2; at++) {

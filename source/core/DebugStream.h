@@ -97,7 +97,7 @@ private:
 };
 
 // Whether a printf format holds exactly one conversion; "%%" is none.
-bool FormatHasOneConversion(const char* format);
+bool FormatHasOneConversion(OrNull<const char*> format);
 
 // Writes a number through a format of one conversion, cut to 31 characters:
 // DbgFmtNum(value, "%4d"), DbgFmtHex(value) with "0x%08x".

@@ -37,11 +37,11 @@ DebuggerState::Nodes DebuggerState::GetPendingNodes() const
     return m_pending;
 }
 
-CountedPtr<PendingNode> DebuggerState::FirstPendingNode(int32_t nodeToReport) const
+CountedPtr<PendingNode> DebuggerState::FirstPendingNode(int32_t nodeOrAll) const
 {
     const std::lock_guard lock(m_lock);
     const auto first = std::ranges::find_if(m_pending, [=](const PendingNode* pending) {
-        return nodeToReport == kAllNodes || pending->nodeToReport == nodeToReport;
+        return nodeOrAll == kAllNodes || pending->nodeToReport == nodeOrAll;
     });
     return first == m_pending.end() ? nullptr : *first;
 }
@@ -137,18 +137,18 @@ void DebuggerState::ClearPendingQueue()
     }
 }
 
-bool DebuggerState::ClearFirstPendingNode(int32_t nodeToReport)
+bool DebuggerState::ClearFirstPendingNode(int32_t nodeOrAll)
 {
-    const CountedPtr<PendingNode> first = FirstPendingNode(nodeToReport);
+    const CountedPtr<PendingNode> first = FirstPendingNode(nodeOrAll);
     if (first && DeletePendingqEIndex(first->qeIndex) && IsServer())
         FireElement(m_unit, first->qeIndex);
     return bool(first);
 }
 
-void DebuggerState::SetServerRef(uint32_t ref)
+void DebuggerState::SetServerRef(uint32_t refOrNone)
 {
-    ISetDebuggerState::SetServerRef(ref);
-    if (!ref && !IsServer())
+    ISetDebuggerState::SetServerRef(refOrNone);
+    if (!refOrNone && !IsServer())
         ClearPendingQueue();
 }
 

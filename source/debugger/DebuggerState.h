@@ -27,10 +27,10 @@ public:
     // -- Held nodes
     using Nodes = std::vector<CountedPtr<PendingNode>>;
     Nodes GetPendingNodes() const;         // std::bad_alloc
-    CountedPtr<PendingNode> FirstPendingNode(int32_t nodeToReport = kAllNodes) const;  // null: none is held there
+    CountedPtr<PendingNode> FirstPendingNode(int32_t nodeOrAll = kAllNodes) const;  // null: none is held there
     // Where the unit runs, what was held goes on. That takes no memory, and observers don't hear of it.
     void ClearPendingQueue();
-    bool ClearFirstPendingNode(int32_t nodeToReport = kAllNodes);  // false: none is held there
+    bool ClearFirstPendingNode(int32_t nodeOrAll = kAllNodes);  // false: none is held there
     // Whether a clump may be held: somebody can see it there.
     bool HoldsNodes() const;
     // The element is held now. Where the unit runs, nodes of others aren't taken, whoever sends them. std::bad_alloc
@@ -51,8 +51,8 @@ public:
     bool MergeBreakPoints(const DebuggerState& other, bool replace, OrNull<BreakPointChanged> tell);
 
     // -- Methods
-    void SetServerRef(uint32_t ref) override;  // a mirror without server forgets the held nodes
-    void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) override;
+    void SetServerRef(uint32_t refOrNone) override;  // a mirror without server forgets the held nodes
+    void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) override;
     void ChangeDebugState(DebugStateBits bits, bool on) override;
     void Fire(const std::vector<int32_t>& elements) override;
     void EnQPendingNode(const CountedPtr<PendingNode>& node) override;
@@ -69,7 +69,7 @@ private:
     };
 
     Marks CopyMarks() const;
-    void ChangeMarks(int32_t node, NodeDebugFlags flags, bool on);  // under the lock, so both places have the same order of changes
+    void ChangeMarks(int32_t nodeOrAll, NodeDebugFlags flags, bool on);  // under the lock, so both places have the same order of changes
     void SetMarks(int32_t node, NodeDebugFlags marks);       // which of them are on. Under the lock
     bool TakeMarks(const Marks& marks, bool merge);
     bool IsExpected(int32_t clumpIndex);    // once. Under the lock

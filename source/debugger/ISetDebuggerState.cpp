@@ -12,10 +12,10 @@ ISetDebuggerState::ISetDebuggerState(RDomain rDomain, bool isServer)
 
 ISetDebuggerState::~ISetDebuggerState() { (void)RemoteObj::RemoveRChannel(&m_toItself); }
 
-void ISetDebuggerState::SetServerRef(uint32_t ref)
+void ISetDebuggerState::SetServerRef(uint32_t refOrNone)
 {
-    RemoteObj::SetServerRef(ref);
-    m_builder.SetServerRef(ref);
+    RemoteObj::SetServerRef(refOrNone);
+    m_builder.SetServerRef(refOrNone);
 }
 
 MgErr ISetDebuggerState::AddRChannel(OrNull<RChannel*> channel)

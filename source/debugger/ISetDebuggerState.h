@@ -20,7 +20,7 @@ public:
 
     uint32_t GetType() const { return kType; }
     bool InheritsFrom(QuadChar type) const override { return type == kType; }
-    void SetServerRef(uint32_t ref) override;
+    void SetServerRef(uint32_t refOrNone) override;
     MgErr AddRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
     MgErr RemoveRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;
 
@@ -32,7 +32,7 @@ public:
     void CommitMethod(const fq::jq::remoteobject::AsyncMethod& method);
 
     // -- What the methods do. Numbers of nodes are those of IDebugger
-    virtual void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) = 0;
+    virtual void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) = 0;
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
     virtual void Fire(const std::vector<int32_t>& elements) = 0;  // they run on
     virtual void EnQPendingNode(const CountedPtr<PendingNode>& node) = 0;

@@ -41,9 +41,9 @@ void KQDebugger::ChangeDebugState(DebugStateBits bits, bool on)
     Commit(kChangeDebugState, {int32_t(bits), on}, [&] { m_state.ChangeDebugState(bits, on); });
 }
 
-void KQDebugger::ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on)
+void KQDebugger::ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on)
 {
-    Commit(kChangeUserBreakPoints, {node, flags, on}, [&] { m_state.ChangeUserBreakPoints(node, flags, on); });
+    Commit(kChangeUserBreakPoints, {nodeOrAll, flags, on}, [&] { m_state.ChangeUserBreakPoints(nodeOrAll, flags, on); });
 }
 
 // -- A clump is held
@@ -142,10 +142,10 @@ void KQDebugger::CopyHiliteTableInfo(DSHeader* clone) const
         (void)debugger->MergeBreakPoints(*this, false, nullptr);
 }
 
-void KQDebugger::PrimeNodes(int32_t firstNode, int32_t count)
+void KQDebugger::PrimeNodes(int32_t firstNodeOrAll, int32_t count)
 {
     if (DSHeader* const header = ExecUnits().GetDSHeader(m_unit))
-        TheDebuggee().PrimeNodes(header, firstNode, count);
+        TheDebuggee().PrimeNodes(header, firstNodeOrAll, count);
 }
 
 void KQDebugger::PrimeQElements(const std::set<int32_t>& elements)
@@ -229,11 +229,11 @@ bool KQDebugger::LastReportedCallerNIdx(OrNull<Gexon**> unit, OrNull<int32_t*> n
 
 // -- Observers
 
-void KQDebugger::SetServerRef(uint32_t ref)
+void KQDebugger::SetServerRef(uint32_t refOrNone)
 {
-    if (ref && GetServerRef() && ref != GetServerRef())
+    if (refOrNone && GetServerRef() && refOrNone != GetServerRef())
         DBG_REPORT(kDWarn, "ServerRef Mismatch");
-    m_state.SetServerRef(ref);
+    m_state.SetServerRef(refOrNone);
 }
 
 static KQDebugger* DebuggerOf(const Gexon* unit) { return dynamic_cast<KQDebugger*>(unit->m_debugger.Get()); }

@@ -30,10 +30,13 @@ public:
     void HiliteOn() override { ChangeDebugState(kDebugHiliting, true); }
     void HiliteOff() override;
 
-    void ChangeBreakPoint(int32_t node, bool on, bool isNode) override { ChgDSNodeDBGFlagsFlags(node, isNode ? kNodeBreak : kNodeSignalBreak, on); }
-    void ChangeTempBreakPoint(int32_t node, bool on) override { ChgDSNodeDBGFlagsFlags(node, kNodeTempBreak, on); }
-    void ChangeHiliting(int32_t node, bool on) override { ChgDSNodeDBGFlagsFlags(node, kNodeHilite, on); }
-    void ChangeSingleStepping(int32_t node, bool on) override { ChgDSNodeDBGFlagsFlags(node, kNodeStep, on); }
+    void ChangeBreakPoint(int32_t nodeOrAll, bool on, bool isNode) override
+    {
+        ChgDSNodeDBGFlagsFlags(nodeOrAll, isNode ? kNodeBreak : kNodeSignalBreak, on);
+    }
+    void ChangeTempBreakPoint(int32_t nodeOrAll, bool on) override { ChgDSNodeDBGFlagsFlags(nodeOrAll, kNodeTempBreak, on); }
+    void ChangeHiliting(int32_t nodeOrAll, bool on) override { ChgDSNodeDBGFlagsFlags(nodeOrAll, kNodeHilite, on); }
+    void ChangeSingleStepping(int32_t nodeOrAll, bool on) override { ChgDSNodeDBGFlagsFlags(nodeOrAll, kNodeStep, on); }
     int32_t RemoveBreakPoints() override;
     bool HasNodeBreakPoint(int32_t node) const override;
     bool HasSigBreakPoint(int32_t node) const override { return m_state.HasMark(node, kNodeSignalBreak); }
@@ -54,7 +57,7 @@ public:
     bool DoneHiliting(int32_t node) override { return m_state.DoneHiliting(node); }
     void ClearHiliteQueue() override { m_state.ClearHiliteQueue(); }
     bool IsHiliteQueueEmpty() const override;
-    void PrimeNodes(int32_t firstNode, int32_t count) override;
+    void PrimeNodes(int32_t firstNodeOrAll, int32_t count) override;
     void PrimeQElements(const std::set<int32_t>& elements) override;
 
     MgErr AddObserver(OrNull<fq::jq::remoteobject::RChannel*> channel) override { return m_state.AddRChannel(channel); }
@@ -66,7 +69,7 @@ public:
     // Adds to what is wished of a call that the unit makes, as long as somebody observes it. std::bad_alloc
     void AddWishes(KQParamTable* call, KQCallFlags wishes);
     uint32_t GetServerRef() const override { return m_state.ServerRef(); }
-    void SetServerRef(uint32_t ref) override;
+    void SetServerRef(uint32_t refOrNone) override;
     void ServerClientTransition(bool toServer) override { m_state.ServerClientTransition(toServer); }
     void Flatten(BinDataWriter& writer) const override { m_state.Flatten(writer); }
     MgErr Sync(BinDataReader& reader, bool merge, OrNull<bool*> changed) override { return m_state.Sync(reader, merge, changed); }
@@ -84,7 +87,7 @@ public:
 
 protected:
     void ChangeDebugState(DebugStateBits bits, bool on) override;
-    void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) override;
+    void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) override;
     fq::jq::remoteobject::TxBuilder& Transactions() override { return m_state.Transactions(); }
 
 private:

@@ -17,7 +17,7 @@ public:
 protected:
     // The debugger's state, and what it shows.
     virtual void ChangeDebugState(DebugStateBits bits, bool on) = 0;
-    virtual void ChangeUserBreakPoints(int32_t node, NodeDebugFlags flags, bool on) = 0;
+    virtual void ChangeUserBreakPoints(int32_t nodeOrAll, NodeDebugFlags flags, bool on) = 0;
     virtual fq::jq::remoteobject::TxBuilder& Transactions() = 0;
 
     Gexon* const m_unit;

@@ -185,19 +185,19 @@ void EventLogDecoder::Stop()
     End();
 }
 
-int32_t EventLogDecoder::SwitchTo(int32_t taskId, int32_t priority)
+int32_t EventLogDecoder::SwitchTo(int32_t taskId, TaskPriority priorityOrNone)
 {
-    bool idle = uint32_t(priority) >= 254 && priority != kNoPriority;
+    bool idle = uint32_t(priorityOrNone) >= 254 && priorityOrNone != kNoPriority;
     m_task = idle ? kIdleTask : taskId;
-    if (priority != kNoPriority)
-        m_tracePriority = idle ? -15 : VxPriorityToTracePriority(priority);
+    if (priorityOrNone != kNoPriority)
+        m_tracePriority = idle ? -15 : VxPriorityToTracePriority(priorityOrNone);
     return CurrentThread();
 }
 
-void EventLogDecoder::Emit(uint32_t time, uint32_t eventId, int32_t threadIndex, std::vector<uint32_t> data)
+void EventLogDecoder::Emit(uint32_t time, uint32_t eventId, int32_t threadIndexOrNone, std::vector<uint32_t> data)
 {
     m_lastTime = uint64_t(m_highWord) << 32 | time;
-    m_entry = TraceEntry{m_lastTime, threadIndex, eventId, std::move(data)};
+    m_entry = TraceEntry{m_lastTime, threadIndexOrNone, eventId, std::move(data)};
 }
 
 // -- Set-up and time

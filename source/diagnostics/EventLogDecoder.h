@@ -1,6 +1,7 @@
 // Takes a recorded log apart and turns its events into those of the trace tool.
 #pragma once
 #include "diagnostics/TraceTasks.h"
+#include "platform/Tasks.h"
 #include <optional>
 
 struct TraceEntry {
@@ -31,8 +32,8 @@ private:
 
     int32_t CurrentThread() const { return gTaskInfo.IndexOf(m_task); }
     int32_t ThreadOrInterrupt() const { return gTaskInfo.IndexOf(m_interrupt < 0 ? m_task : m_interrupt); }
-    int32_t SwitchTo(int32_t taskId, int32_t priority);
-    void Emit(uint32_t time, uint32_t eventId, int32_t threadIndex, std::vector<uint32_t> data = {});
+    int32_t SwitchTo(int32_t taskId, TaskPriority priorityOrNone);
+    void Emit(uint32_t time, uint32_t eventId, int32_t threadIndexOrNone, std::vector<uint32_t> data = {});
 
     // One for each kind of event.
     void Rollover(uint32_t eventId, const Payload& payload);

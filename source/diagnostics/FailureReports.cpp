@@ -63,7 +63,7 @@ int32_t Die(const char* message, OrNull<const char*> rcs)
 
 }  // namespace
 
-int32_t DBAssert(const char* file, int32_t line, const char* text, const char* rcs)
+int32_t DBAssert(const char* file, int32_t line, OrNull<const char*> text, OrNull<const char*> rcs)
 {
     DebugStream details(file, line, rcs, kDAbort), message(file, line, rcs, kDAbort);
     details << DbgFmtShortText(text) << ": \"" << LastPathComponent(file) << "\" line " << line;
@@ -72,7 +72,7 @@ int32_t DBAssert(const char* file, int32_t line, const char* text, const char* r
     return 0;
 }
 
-int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, const char* rcs)
+int32_t DBMgErr(const char* file, int32_t line, MgErr err, OrNull<const char*> text, OrNull<const char*> rcs)
 {
     if (!err)
         return 0;

@@ -2,6 +2,7 @@
 #include "core/ByteOrder.h"
 #include "core/DebugStream.h"
 #include "diagnostics/EventLogging.h"
+#include "platform/Tasks.h"
 #include <algorithm>
 #include <cstring>
 
@@ -9,7 +10,7 @@ constinit TraceTasks gTaskInfo;
 
 int32_t LookupThreadIdFromTaskId(int32_t taskId) { return gTaskInfo.IndexOf(taskId); }
 
-int32_t VxPriorityToTracePriority(int32_t priority)
+int32_t VxPriorityToTracePriority(TaskPriority priority)
 {
     static constexpr struct {
         int32_t from;
@@ -21,7 +22,7 @@ int32_t VxPriorityToTracePriority(int32_t priority)
     return 15;
 }
 
-void TraceTask::Set(int32_t newTaskId, int32_t newPriority, std::string_view newName)
+void TraceTask::Set(int32_t newTaskId, TaskPriority newPriority, std::string_view newName)
 {
     id = newTaskId;
     priority = newPriority;
@@ -50,7 +51,7 @@ TraceTask* TraceTasks::Find(int32_t taskId)
     return index < 0 ? nullptr : &m_tasks[index];
 }
 
-void TraceTasks::Add(int32_t priority, int32_t taskId, std::string_view name)
+void TraceTasks::Add(TaskPriority priority, int32_t taskId, std::string_view name)
 {
     if (Find(taskId))
         DBG_REPORT(kDWarn, "VxWorksAppendThreadInfo: Cannot have duplicate tasks in the task list!");

@@ -235,14 +235,14 @@ static int32_t CallFor(DevRef device, OrNull<DevParamBlock*> block, DevRequest r
     return caller ? Call(*caller, block, request, async != 0, completion) : block->result = kDeviceNotOpenErr;
 }
 
-int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t occurrence)
+int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t occurrenceOrNone)
 {
-    return CallFor(device, block, write ? kDevWrite : kDevRead, async, occurrence);
+    return CallFor(device, block, write ? kDevWrite : kDevRead, async, occurrenceOrNone);
 }
 
-int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t occurrence)
+int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t occurrenceOrNone)
 {
-    return CallFor(device, block, control ? kDevControl : kDevStatus, async, occurrence);
+    return CallFor(device, block, control ? kDevControl : kDevStatus, async, occurrenceOrNone);
 }
 
 static void FailPending(DevRef_t& device)

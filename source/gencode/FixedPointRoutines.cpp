@@ -194,16 +194,16 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowe
 }
 
 // The sign, 15 bits of exponent and 112 of fraction, of which the upper ones count.
-void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength,
-                        Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
+void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength,
+                        int32_t integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode)
 {
     constexpr int32_t kSpecialExponent = 0x7FFF, kBias = 16383;
     uint64_t words[2];
-    std::memcpy(words, value, sizeof words);
+    std::memcpy(words, extended, sizeof words);
     const int32_t exponent = int32_t(words[0] >> 48 & kSpecialExponent);
     if (exponent == kSpecialExponent) {
         double special = 0;
-        FloatExtToFloat64(value, &special);
+        FloatExtToFloat64(extended, &special);
         return RTFXPFloat64ToFXP(high, low, overflowed, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, special);
     }
     const uint64_t fraction = (words[0] & LowBits64(48)) << 15 | words[1] >> 49;

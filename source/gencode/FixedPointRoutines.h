@@ -34,8 +34,8 @@ void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowe
 void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength, Bool32 isSigned,
                        OverflowMode overflowMode, QuantizationMode quantizationMode, double value);
 // An extended number has 16 bytes.
-void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength, int32_t integerWordLength,
-                        Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode);
+void RTFXPFloatExtToFXP(const void* extended, uint32_t* high, uint32_t* low, OrNull<uint8_t*> overflowed, int32_t wordLength,
+                        int32_t integerWordLength, Bool32 isSigned, OverflowMode overflowMode, QuantizationMode quantizationMode);
 
 // The radicand has no sign, and the weights of its first and last bits. The scratch memory, of the calling unit, takes
 // four numbers of as many bits as the root has and two more; when it is too small, nothing is stored.

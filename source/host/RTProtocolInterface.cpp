@@ -62,7 +62,7 @@ void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*>
     (void)::HJQInitDisposeProtectedStripChartRec(header, chartOffset, init);
 }
 
-void RTProtocolInterface::EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chartIndex)
+void RTProtocolInterface::EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chartIndex)
 {
     RTProtocol* protocol;
     RTConnection* connection;

@@ -20,7 +20,7 @@ public:
     void RJQCloseInstrument(OrNull<LinkObj*> object) override;
     void RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) override;
     void EJQUpdateFPObserverExistence(Gexon* unit) override;
-    void EJQClearChartHistoryXValue(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
+    void EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chartIndex) override;
     void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
     void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init) override;
     void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count) override;

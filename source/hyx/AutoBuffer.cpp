@@ -63,10 +63,10 @@ void AutoBuffer::append(const void* bytes, uint32_t count)
     Release(old);
 }
 
-void CopyReversed(uint32_t count, void* to, const void* from)
+void CopyReversed(uint32_t size, void* to, const void* from)
 {
     auto bytes = static_cast<const uint8_t*>(from);
-    std::reverse_copy(bytes, bytes + count, static_cast<uint8_t*>(to));
+    std::reverse_copy(bytes, bytes + size, static_cast<uint8_t*>(to));
 }
 
 }  // namespace fq::hyx

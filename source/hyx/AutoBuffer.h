@@ -42,6 +42,6 @@ private:
     Shared* m_shared = nullptr;
 };
 
-void CopyReversed(uint32_t count, void* to, const void* from);  // the last byte first
+void CopyReversed(uint32_t size, void* to, const void* from);  // the last byte first
 
 }  // namespace fq::hyx

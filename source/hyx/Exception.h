@@ -99,6 +99,6 @@ using NonexistentException2 = WithMessage<NonexistentException>;
 }  // namespace exception
 
 // The engine's code of a library exception, 2 for std::bad_alloc, 0x80004005 for null and all others.
-int32_t ErrorCodeFromException(const std::exception* exception);
+int32_t ErrorCodeFromException(OrNull<const std::exception*> exception);
 
 }  // namespace fq::hyx

@@ -33,10 +33,10 @@ static constexpr struct {
 
 static ConstPStr PStrOf(const char* name) { return reinterpret_cast<ConstPStr>(name); }
 
-ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& type)
+ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& typeOrNone)
 {
     if (tagType == kGenericTag)
-        return TDRUserDefinedTag(type).GetTagClass();
+        return TDRUserDefinedTag(typeOrNone).GetTagClass();
     if (tagType == 1)
         return PStrOf("\3HYX");
     for (const auto& known : kClasses)

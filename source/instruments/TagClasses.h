@@ -7,7 +7,7 @@
 class TDR;
 
 // Null: the type has no class, which is reported unless it is one of the program's own types.
-ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& type);
+ConstPStr GetTagClass(TagTypeNumber tagType, const TDR& typeOrNone);
 TagType GetTagType(OrNull<ConstPStr> tagClass);  // 5, that of programs' own types, for a class that nobody knows; 0 for null
 int32_t IsVISATagClass(OrNull<ConstPStr> tagClass);
 

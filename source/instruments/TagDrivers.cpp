@@ -97,14 +97,14 @@ template <class... Args> MgErr Ask(OrNull<ConstPStr> tagClass, EntryPoint entryP
 class TagDriverNameProvider : public NameProvider {
 public:
     MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                            const JqVariant* filter, TagNameFlags flags, void* context) override
+                            OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument) override
     {
-        return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, context);
+        return Ask(tagClass, kNames, kEndOfFileErr, appRef, tagClass, names, details, filter, flags, argument);
     }
-    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes, const JqVariant* filter,
-                                 void* context) override
+    MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes, OrNull<const JqVariant*> filter,
+                                 OrNull<void*> argument) override
     {
-        return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, context);
+        return Ask(tagClass, kAttributes, kNotSupportedErr, appRef, tagClass, name, attributes, filter, argument);
     }
     MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
                                        TagDriverFlags flags, JqVariantArray*** items) override

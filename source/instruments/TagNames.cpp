@@ -108,8 +108,8 @@ MgErr GiveNames(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<const JqVari
 
 class TagCompatibilityNameProvider : public NameProvider {
 public:
-    MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray***, OrNull<JqVariantArray***> items, const JqVariant* tag,
-                            TagNameFlags flags, void* context) override
+    MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray***, OrNull<JqVariantArray***> items, OrNull<const JqVariant*> tag,
+                            TagNameFlags flags, OrNull<void*> argument) override
     {
         DBG_REPORT(kDPrintf, "GetIOControlNames tagType=" << DbgFmtPStr(tagClass) << " -- in");
         return GiveNames(appRef, tagClass, tag, flags, false, [&](TagList& list) {
@@ -117,7 +117,10 @@ public:
                 GiveItems(ItemsOf(list, GetTagType(tagClass)), items);
         });
     }
-    MgErr GetIOControlAttributes(uint32_t, ConstPStr, LStr**, _LStrArray***, const JqVariant*, void* context) override { return kNoErr; }
+    MgErr GetIOControlAttributes(uint32_t, ConstPStr, LStr**, _LStrArray***, OrNull<const JqVariant*>, OrNull<void*> argument) override
+    {
+        return kNoErr;
+    }
     void ReleasingIOControlNameList(uint32_t appRef, ConstPStr, void* context) override;
     void AddRef() override {}
     void ReleaseRef() override {}

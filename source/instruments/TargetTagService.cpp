@@ -41,9 +41,9 @@ void TargetTagService::RegisterNameProvider(uint32_t appRef, OrNull<ConstPStr> t
         old->ReleaseRef();
 }
 
-void TargetTagService::RemoveContext(uint32_t appRef)
+void TargetTagService::RemoveContext(uint32_t appRefOrNone)
 {
-    const auto isOfContext = [=](const auto& entry) { return entry.first.second == appRef; };
+    const auto isOfContext = [=](const auto& entry) { return entry.first.second == appRefOrNone; };
     // Providers are called without the entry: they may ask for names once more.
     for (auto entry = m_providers.begin(); (entry = std::find_if(m_providers.begin(), m_providers.end(), isOfContext)) != m_providers.end();) {
         const auto removed = m_providers.extract(entry);
@@ -51,7 +51,7 @@ void TargetTagService::RemoveContext(uint32_t appRef)
             continue;
         uint8_t tagClass[256];
         StdStringToPStr(removed.key().first, tagClass);
-        removed.mapped()->ReleasingAppRef(appRef, tagClass, nullptr);
+        removed.mapped()->ReleasingAppRef(appRefOrNone, tagClass, nullptr);
         removed.mapped()->ReleaseRef();
     }
 }
@@ -59,17 +59,17 @@ void TargetTagService::RemoveContext(uint32_t appRef)
 // What is asked
 
 MgErr TargetTagService::GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                                          const JqVariant* filter, TagNameFlags flags, void* context)
+                                          OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, context) : kNoProviderErr;
+    return provider ? provider->GetIOControlNames(appRef, tagClass, names, details, filter, flags, argument) : kNoProviderErr;
 }
 
 MgErr TargetTagService::GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
-                                               const JqVariant* filter, void* context)
+                                               OrNull<const JqVariant*> filter, OrNull<void*> argument)
 {
     NameProvider* const provider = FindNameProvider(appRef, tagClass, true);
-    return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, context) : kArgErr;
+    return provider ? provider->GetIOControlAttributes(appRef, tagClass, name, attributes, filter, argument) : kArgErr;
 }
 
 MgErr TargetTagService::GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag,
@@ -146,7 +146,7 @@ MgErr RegisterNameProviderForAppRef(uint32_t appRef, OrNull<ConstPStr> tagClass,
 }
 
 MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                                 const JqVariant* filter, TagNameFlags flags, OrNull<void*> argument)
+                                 OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
         TargetTagService* const service = TagServiceOfContext(context);

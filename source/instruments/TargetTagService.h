@@ -12,9 +12,9 @@ class TargetTagService : public ITargetTagService {
 public:
     // The answer of the class's provider; without one kNoProviderErr, but kArgErr for attributes and 0 for a menu item.
     [[nodiscard]] MgErr GetIOControlNames(uint32_t appRef, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                                          const JqVariant* filter, TagNameFlags flags, void* context);
+                                          OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
     [[nodiscard]] MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
-                                               const JqVariant* filter, void* context);
+                                               OrNull<const JqVariant*> filter, OrNull<void*> argument);
     MgErr GetIOControlRtClickMenuItems(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** text,
                                        TagDriverFlags flags, JqVariantArray*** items);
     MgErr HandleIOControlMenuItem(uint32_t appRef, void* object, TagObjectKind kind, ConstPStr tagClass, const JqVariant* tag, LStr** item,
@@ -26,7 +26,7 @@ public:
 
     NameProvider* FindNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, bool search);  // null: nobody serves the class
     void RegisterNameProvider(uint32_t appRef, OrNull<ConstPStr> tagClass, OrNull<NameProvider*> provider, bool replace);
-    void RemoveContext(uint32_t appRef) override;
+    void RemoveContext(uint32_t appRefOrNone) override;
     MgErr UnInit() override { return kNoErr; }
 
 private:
@@ -53,7 +53,7 @@ MgErr ResolveMachineAliasProgrammatic(uint32_t appRef, LStrHandle alias, LStrHan
 
 extern "C" {
 MgErr GetIOControlNamesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, _LStrArray*** names, OrNull<JqVariantArray***> details,
-                                 const JqVariant* filter, TagNameFlags flags, OrNull<void*> argument);
+                                 OrNull<const JqVariant*> filter, TagNameFlags flags, OrNull<void*> argument);
 MgErr GetIOControlAttributesOfContext(OrNull<JQContext*> context, ConstPStr tagClass, LStr** name, _LStrArray*** attributes,
                                       OrNull<const JqVariant*> filter, OrNull<void*> argument);
 }

@@ -11,9 +11,13 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 
+static uint32_t gMadeLibraries = 0;
+uint32_t JQLibrary::MadeUntilNow() { return gMadeLibraries; }
+
 JQLibrary::JQLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed, bool byItself)
     : DownLoadableLinkObj(identity, listed), m_fileVersion(fileVersion), m_contents(this, "top", gNullJQGuid, true)
 {
+    gMadeLibraries++;
     if (!byItself && listed)
         LinkToContainer();
 }

@@ -32,6 +32,7 @@ public:
 
     // The file version is that of the project file. A library by itself does not look for the one that contains it.
     JQLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed, bool byItself);
+    static uint32_t MadeUntilNow();  // while this number stays, who has a list of all libraries lacks none
 
     // -- Reading. All of it, from the root item of its file; with reload, into a library that is there: what is listed
     // again stays the same object. With a record only the links are read, and nothing is made.

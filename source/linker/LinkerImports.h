@@ -43,15 +43,15 @@ public:
 // Clones carry the names of their original and of who calls them.
 class IJQClone {
 public:
-    // The clone for one place that calls the unit: callerCloneNumber is the number of the calling clone, else 0; the place's own
+    // The clone for one place that calls the unit: callerCloneNumberOrNone is the number of the calling clone, else 0; the place's own
     // number tells it from others. Null: none could be made.
-    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node, OrNull<DSLinkObj*>,
+    virtual Gexon* NewCloneKQ(Gexon* original, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node, OrNull<DSLinkObj*>,
                               bool preallocated)
     {
         return nullptr;
     }
     // That place uses its clone no more. The clone to keep for it, or null; forget: so is the place itself.
-    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumber, int32_t node,
+    virtual void UnpatchCloneName(Gexon* original, int32_t cloneNumber, const LinkIdentity& caller, int32_t callerCloneNumberOrNone, int32_t node,
                                   OrNull<Gexon*> cacheClone, bool forget)
     {
     }

@@ -22,8 +22,8 @@
 #include "units/instances/InstanceNames.h"
 #include <algorithm>
 
-FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileType, LoadState* load)
-    : m_identity(identity), m_original(identity), m_fileType(fileType), m_load(load)
+FileLocator::FileLocator(const LinkIdentity& identity, QuadChar fileTypeOrAny, LoadState* load)
+    : m_identity(identity), m_original(identity), m_fileType(fileTypeOrAny), m_load(load)
 {
     if (!IsAmalgamationPieceIdentity(identity))
         return;

@@ -171,12 +171,12 @@ static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const
     return err == kResourceNotFoundErr ? kNoErr : err;
 }
 
-MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wanted)
+MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wantedOrAny)
 {
     *type = TDR();
     return CodeOf([&]() -> MgErr {
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, context);
-        if (GetKQFileType(identity, wanted, nullptr))
+        if (GetKQFileType(identity, wantedOrAny, nullptr))
             return kNoErr;
         if (Gexon* const unit = FindOriginalKQByIdentity(identity)) {
             *type = unit->GetCPTM();

@@ -31,4 +31,4 @@ struct KQDescription {
 [[nodiscard]] MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable* tags);
 
 // Of the unit in memory, if it is there. Null without an error: the file is no unit, or it has none.
-[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wanted);
+[[nodiscard]] MgErr GetConnectorPaneTypeOfFile(TDR* type, JQContext* context, const PathRef& path, QuadChar wantedOrAny);

@@ -16,12 +16,12 @@ static MgErr ReadWord(int32_t resFile, QuadChar type, int32_t resID, uint32_t of
     return kNoErr;
 }
 
-LoadErrorCode GetKQFileVersion(int32_t resID, int32_t resFile, uint32_t* version)
+LoadErrorCode GetKQFileVersion(int32_t resId, int32_t resFile, uint32_t* version)
 {
     constexpr uint32_t kOldVersionOffset = 0x60;
-    if (!ReadWord(resFile, kKQHeaderResource, resID, 0, version) || !ReadWord(resFile, kKQObjectHeaderResource, resID, 0, version))
+    if (!ReadWord(resFile, kKQHeaderResource, resId, 0, version) || !ReadWord(resFile, kKQObjectHeaderResource, resId, 0, version))
         return kLoadNoError;
-    return ReadWord(resFile, MakeQuadChar("JQIN"), resID, kOldVersionOffset, version) ? kLoadNoUnit : kLoadTooOld;
+    return ReadWord(resFile, MakeQuadChar("JQIN"), resId, kOldVersionOffset, version) ? kLoadNoUnit : kLoadTooOld;
 }
 
 LoadErrorCode CompareWithCurrentVersion(uint32_t version)
@@ -39,7 +39,7 @@ LoadErrorCode CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent)
     return CompareWithCurrentVersion(version);
 }
 
-MgErr ReadEditorVersionResource(int32_t resFile, int32_t resID, OrNull<uint32_t*> version)
+MgErr ReadEditorVersionResource(int32_t resFile, int32_t resId, OrNull<uint32_t*> version)
 {
-    return version ? ReadWord(resFile, MakeQuadChar("vers"), resID, 0, version) : kArgErr;
+    return version ? ReadWord(resFile, MakeQuadChar("vers"), resId, 0, version) : kArgErr;
 }

@@ -88,7 +88,7 @@ LoadState::LocaterResult OpenKQSourceForIdentity(const LinkIdentity& identity, L
 
 // -- Types
 
-MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, OrNull<QuadChar*> typeOut)
+MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wantedOrAny, OrNull<QuadChar*> typeOut)
 {
     const FilePlace place = FindPlace(identity);
     QuadChar type = place.info.type, creator = 0;
@@ -97,7 +97,7 @@ MgErr GetKQFileType(const LinkIdentity& identity, QuadChar wanted, OrNull<QuadCh
             return err;
     if (typeOut)
         *typeOut = type;
-    return IsAcceptableFileType(type, wanted, true) ? kNoErr : kNotResourceFileErr;
+    return IsAcceptableFileType(type, wantedOrAny, true) ? kNoErr : kNotResourceFileErr;
 }
 
 // -- Names in another case

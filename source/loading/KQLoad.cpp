@@ -178,7 +178,7 @@ static LinkObj* Download(MgErr* err, const LinkIdentity& identity)
     return nullptr;
 }
 
-LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, QuadChar refType, LoadState* load)
+LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, KindCode refType, LoadState* load)
 {
     *err = kNoErr;
     if (!IsKQRefType(refType) || IsBeingLoaded(identity))

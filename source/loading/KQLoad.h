@@ -1,5 +1,6 @@
 // The way to a program unit: in memory, or out of its file. Main thread; loads nest.
 #pragma once
+#include "linker/graph/KindNames.h"
 #include "linker/graph/LoadState.h"
 
 class LinkObj;
@@ -18,7 +19,7 @@ int32_t GetInstHandle(const LinkIdentity& identity, Gexon** unit, LoadStateFlags
 
 // The same for a reference, by the kind of what it refers to. Null without an error: units of that kind have no file, or
 // this one is being loaded already.
-LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, QuadChar refType, LoadState* load);
+LinkObj* KQLinkObj__Load(MgErr* err, const LinkIdentity& identity, KindCode refType, LoadState* load);
 
 // What the development host shows to a person who opened something. The texts are in the engine's resource file.
 enum OpeningText : int32_t { kNothingOpened = 10, kNothingToOpen = 11, kTemplateInMemory = 13 };

@@ -13,6 +13,7 @@
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/FirstInit.h"
 #include "exec/dataspace/TableCheck.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "exec/systems/ESystem.h"
@@ -346,7 +347,10 @@ LoadError UnitLoad::PrepareRun()
     } else if (KQLoadStateIs(m_unit, kThisPlatform) && !m_otherHeader) {
         if (!CodeAttachCodeMsg(m_unit->m_execution.codeBlock, data)) {
             CodeInitCodePtrsMsg(data);
-            (void)CodeSetExecSystemMsg(data);
+            if (!FirstInitKeepsToData(data)) {
+                m_misfit = "its code writes behind them";
+                return LoadFailure(kCorruptErr, kLoadNoDataSpace);
+            }
             (void)CodeConstantMsg(data);
             if (IKQExecutionState* const execution = ExecUnits().GetKQExecutionInterface(m_unit))
                 execution->SetDSFPHeapStatus(false, Recording::kOff);

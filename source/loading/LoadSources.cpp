@@ -46,7 +46,7 @@ public:
     }
     MgErr Exists(_ResourceType type, int32_t id, OrNull<Bool32*> exists) override { return RExists(File(), type, id, exists); }
     MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) override { return RGetPath(File(), type, id, path); }
-    bool HeapResourceExists(QuadChar type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
+    bool HeapResourceExists(_ResourceType type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
     bool IsInstanceKQ(ConstPStr name, bool inArchive) override { return IsEmbeddedKQInSource(File(), name, inArchive); }
     bool HasExamplesResource(int32_t id) override { return ::HasExamplesResource(File(), id); }
 
@@ -69,7 +69,7 @@ public:
             m_reader.reset(new RFReader(File()));
         return m_reader.get();
     }
-    MgErr GetModDate(OrNull<uint32_t*> date, OrNull<Bool32*> readOnly) override { return RGetModDate(nullptr, m_files.GetFileRF(), date, readOnly); }
+    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override { return RGetModDate(nullptr, m_files.GetFileRF(), date, readOnly); }
     ConstPath GetSourcePath() override { return nullptr; }
 
 protected:
@@ -112,7 +112,7 @@ public:
         return m_files.Open(place);
     }
     ConstPath GetSourcePath() override { return &m_path; }
-    MgErr GetModDate(OrNull<uint32_t*> date, OrNull<Bool32*> readOnly) override
+    MgErr GetModDate(uint32_t* date, Bool32* readOnly) override
     {
         if (!m_containedDate)
             return LoadInstrumentSourceImpl::GetModDate(date, readOnly);

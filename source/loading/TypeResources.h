@@ -15,4 +15,4 @@ constexpr QuadChar kAnyKQFileType = MakeQuadChar("KQ* ");
 
 bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id);  // of panels
 // kAnyKQFileType takes units and controls, and their templates if they are allowed.
-bool IsAcceptableFileType(QuadChar fileType, QuadChar wanted, bool allowTemplates);
+bool IsAcceptableFileType(QuadChar fileType, QuadChar wantedOrAny, bool allowTemplates);

@@ -37,7 +37,7 @@ private:
     ConnWriteQueElm *m_next = nullptr, *m_previous = nullptr;
     struct Mark {
         uint32_t number = 0;              // 0: it is in no bucket
-        ConnWriteQueElm* next = nullptr;  // in the same bucket
+        ConnWriteQueElm *next = nullptr, *previous = nullptr;  // in the same bucket
     };
     Mark m_key, m_channel;
     bool m_passesOthers = false;
@@ -92,30 +92,34 @@ private:
     template <ConnWriteQueElm::Mark ConnWriteQueElm::*mark> class Index {
     public:
         ConnWriteQueElm*& Bucket(uint32_t number) { return m_buckets[(number * 0x9E3779B1u) >> 22]; }
-        void Add(ConnWriteQueElm* element, uint32_t number)
+        void Add(ConnWriteQueElm* element, uint32_t numberOrNone)
         {
-            element->*mark = {number, number ? Bucket(number) : nullptr};
-            if (number)
-                Bucket(number) = element;
+            ConnWriteQueElm* const next = numberOrNone ? Bucket(numberOrNone) : nullptr;
+            element->*mark = {numberOrNone, next, nullptr};
+            if (next)
+                (next->*mark).previous = element;
+            if (numberOrNone)
+                Bucket(numberOrNone) = element;
         }
-        void Remove(const ConnWriteQueElm* element)
+        void Remove(const ConnWriteQueElm* element)  // thousands may be about one unit
         {
-            if (!(element->*mark).number)
-                return;
-            ConnWriteQueElm** link = &Bucket((element->*mark).number);
-            while (*link != element)
-                link = &((*link)->*mark).next;
-            *link = (element->*mark).next;
+            const ConnWriteQueElm::Mark& own = element->*mark;
+            if (own.next)
+                (own.next->*mark).previous = own.previous;
+            if (own.previous)
+                (own.previous->*mark).next = own.next;
+            else if (own.number)
+                Bucket(own.number) = own.next;
         }
 
     private:
         std::array<ConnWriteQueElm*, 1024> m_buckets{};
     };
 
-    ConnWriteQueElm* FindTakenOverBy(ConnWriteQueElm& element, uint32_t key);
-    ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t key, bool* replaceOld);
+    ConnWriteQueElm* FindTakenOverBy(ConnWriteQueElm& element, uint32_t keyOrNone);
+    ConnWriteQueElm* FindDuplicateOf(const ConnWriteQueElm& element, uint32_t keyOrNone, bool* replaceOld);
     ConnWriteQueElm* Unlink(ConnWriteQueElm* element);
-    void Link(ConnWriteQueElm* element, uint32_t key, bool atHead);
+    void Link(ConnWriteQueElm* element, uint32_t keyOrNone, bool atHead);
     ConnWriteQueElm* TakeTurn(ConnWriteQueElm* element, Removed& removed);
 
     ThMutex m_mutex = nullptr;

@@ -124,7 +124,7 @@ static Errands& ErrandsOf(ErrandFor whom)
     return errands[int32_t(whom)];
 }
 
-void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom)
+void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afterwards, ErrandFor whom)
 {
     ErrandsOf(whom).Add(ErrandPtr(new Errand{std::move(work), std::move(afterwards)}));
 }

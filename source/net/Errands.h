@@ -8,7 +8,7 @@
 enum class ErrandFor { kPrograms, kNewcomers, kDevices, kFeeds };
 
 // The second, which may be null, is called on the main loop, whatever becomes of the first. std::bad_alloc: neither is.
-void SendOnErrand(std::function<void()> work, std::function<void()> afterwards, ErrandFor whom = ErrandFor::kPrograms);
+void SendOnErrand(std::function<void()> work, OrNull<std::function<void()>> afterwards, ErrandFor whom = ErrandFor::kPrograms);
 // No thread is free for what was given last.
 bool DoErrandsWait(ErrandFor whom);
 // Until their threads have ended. False: some still work after that time.

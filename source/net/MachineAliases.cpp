@@ -95,9 +95,9 @@ int32_t MachineAliasStore::Lookup(const WString& section, const WString& key, Or
     return 1;
 }
 
-void MachineAliasStore::Set(const WString& section, const WString& key, const WString& value)
+void MachineAliasStore::Set(const WString& section, const WString& keyOrAll, const WString& valueOrNone)
 {
-    const String narrowSection(section), narrowKey(key), narrowValue(value);
+    const String narrowSection(section), narrowKey(keyOrAll), narrowValue(valueOrNone);
     if (narrowSection.empty())
         return;
     ThMutexHolder held(m_mutex);
@@ -109,9 +109,9 @@ void MachineAliasStore::Set(const WString& section, const WString& key, const WS
         DBG_REPORT(kDWarnInternal, "Refused alias " << narrowSection.c_str());
 }
 
-void MachineAliasStore::Set(const WString& name, const WString& address)
+void MachineAliasStore::Set(const WString& name, const WString& addressOrNone)
 {
-    Set(name, address.empty() ? WString() : name, address);
+    Set(name, addressOrNone.empty() ? WString() : name, addressOrNone);
 }
 
 MgErr MachineAliasStore::GetNames(LStrArrayHandle* names)
@@ -161,7 +161,7 @@ void MachineAliasNameProvider::ReleaseRef()
 }
 
 MgErr MachineAliasNameProvider::GetIOControlNames(uint32_t, ConstPStr, _LStrArray*** names, OrNull<JqVariantArray***>,
-                                                  const JqVariant*, TagNameFlags, void* context)
+                                                  OrNull<const JqVariant*>, TagNameFlags, OrNull<void*> argument)
 {
     return Component<IAppServerExec>::IsProvided() && !m_aliases->GetNames(names) ? kNoErr : kNotFoundErr;
 }
@@ -183,7 +183,7 @@ static bool IsNameOfThisMachine(LStrHandle name)
 }
 
 MgErr MachineAliasNameProvider::GetIOControlAttributes(uint32_t, ConstPStr, LStr** name, _LStrArray*** attributes,
-                                                       const JqVariant*, void* context)
+                                                       OrNull<const JqVariant*>, OrNull<void*> argument)
 {
     return CodeOf([&]() -> MgErr {
         AutoDSHandle<LStrHandle> address;

@@ -33,8 +33,8 @@ public:
     int32_t Lookup(const fq::hyx::WString& name, OrNull<LStrHandle*> address) { return Lookup(name, name, address); }
 
     // An empty value removes the key, an empty key the section. Without a section nothing changes.
-    void Set(const fq::hyx::WString& section, const fq::hyx::WString& key, const fq::hyx::WString& value);
-    void Set(const fq::hyx::WString& name, const fq::hyx::WString& address);  // an empty address removes the alias
+    void Set(const fq::hyx::WString& section, const fq::hyx::WString& keyOrAll, const fq::hyx::WString& valueOrNone);
+    void Set(const fq::hyx::WString& name, const fq::hyx::WString& addressOrNone);  // an empty address removes the alias
 
     [[nodiscard]] MgErr GetNames(LStrArrayHandle* names);  // sorted; none after an error
 
@@ -56,10 +56,10 @@ public:
 
     // kNotFoundErr: no application server, or the names can't be listed.
     MgErr GetIOControlNames(uint32_t appRef, ConstPStr className, _LStrArray*** names, OrNull<JqVariantArray***>,
-                            const JqVariant*, TagNameFlags flags, void* context) override;
+                            OrNull<const JqVariant*>, TagNameFlags flags, OrNull<void*> argument) override;
     // kArgErr: no alias. The name of this machine itself stands for "localhost".
     MgErr GetIOControlAttributes(uint32_t appRef, ConstPStr className, LStr** name, _LStrArray*** attributes,
-                                 const JqVariant*, void* context) override;
+                                 OrNull<const JqVariant*>, OrNull<void*> argument) override;
     void AddRef() override { m_references.Add(); }
     void ReleaseRef() override;
 

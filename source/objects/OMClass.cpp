@@ -16,10 +16,10 @@ ThMutex GetOMClassesMutex()
     return mutex;
 }
 
-bool IsSameOMId(const TDROMId& a, const TDROMId& b)
+bool IsSameOMId(const TDROMId& idOrNone, const TDROMId& otherOrNone)
 {
     // For user-defined refnums a plain comparison would look the classes up, and end here again.
-    return a && b && (a.IsUserDefinedDAZu() ? a.CompareWithoutTags(b) : a.Compare(b)) == 0;
+    return idOrNone && otherOrNone && (idOrNone.IsUserDefinedDAZu() ? idOrNone.CompareWithoutTags(otherOrNone) : idOrNone.Compare(otherOrNone)) == 0;
 }
 
 OMNames::OMNames(const std::string& aName, const std::string& aLocalName, const std::string& aDataName, const std::string& extraText)

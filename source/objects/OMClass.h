@@ -21,7 +21,7 @@ class OMRCGenTypeProps;
 ThMutex GetOMClassesMutex();
 
 // Whether both name one class. Null is none. Comparing types asks the classes for their rules; this asks nobody.
-bool IsSameOMId(const TDROMId& a, const TDROMId& b);
+bool IsSameOMId(const TDROMId& idOrNone, const TDROMId& otherOrNone);
 
 // An empty name is the data name; then the others take the name where they are empty.
 struct OMNames {

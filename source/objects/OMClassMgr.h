@@ -30,11 +30,11 @@ public:
     virtual const OMRCGenTypeProps* GetRCProps() const { return nullptr; }
 
     // The class that is there, without making one. Null: none.
-    virtual OMClass* DAZuExists(const TDROMId& id, OrNull<const JQContext*> context);
+    virtual OMClass* DAZuExists(const TDROMId& idOrNone, OrNull<const JQContext*> context);
     // May make the class of an id that has none. An error: it must not be looked up again.
     virtual MgErr CreateCacheForId(const TDROMId&) { return kNoErr; }
     // The class of the id, made if need be; null. *created says that the manager was asked to make it, which can come to nothing.
-    OMClass* FindClass(const TDROMId& id, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
+    OMClass* FindClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
 
     // Appends; the caller's reference stays his. kArgErr: it belongs to another manager.
     [[nodiscard]] virtual MgErr AddClass(OMClass* cls);
@@ -46,7 +46,7 @@ public:
     // Makes a class a child of another, unless it descends from it already. kArgErr: it would be its own ancestor.
     [[nodiscard]] MgErr AddParentForClass(OMClass* cls, OMClass* parent, OMParentMark mark);
     [[nodiscard]] MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);  // kArgErr also: unknown classes
-    virtual bool IsParent(const TDROMId& ancestor, const TDROMId& cls);  // any ancestor; not the class itself
+    virtual bool IsParent(const TDROMId& ancestorOrNone, const TDROMId& cls);  // any ancestor; not the class itself
     bool IsMarkedParent(const TDR& cls, const TDR& parent);              // of refnum types: a class implements the other
     [[nodiscard]] MgErr GetFirstParentId(const TDROMId& id, TDROMId* out);  // null at the top. kArgErr: an unknown class
     static MgErr GetRootClass(OrNull<OMClass*> cls, OMClass** root);        // along the first parents. kArgErr: there is none

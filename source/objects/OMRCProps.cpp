@@ -90,7 +90,7 @@ ProcSelection ProcSelectionForPropFunction(PropFunction function)
     return kProcPropGet;
 }
 
-ProcSelection ProcSelectionForFunction(int32_t function)
+ProcSelection ProcSelectionForFunction(SessionFunction function)
 {
     static constexpr ProcSelection kNone = kProcSelections;
     static constexpr ProcSelection kSelections[] = {
@@ -144,7 +144,7 @@ MgErr OMRCHook::Call(void* a, void* b, void* c, void* d, void* e, OrNull<bool*> 
 
 // The record
 
-void OMRCProps::Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, int32_t callingConvention,
+void OMRCProps::Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, CallingConvention callingConvention,
                      const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord)
 {
     SetLibraryName(libraryName);

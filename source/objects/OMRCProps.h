@@ -8,6 +8,11 @@
 #include <atomic>
 #include <string>
 
+// How a library says that it wants to be called. It is only kept for it: on this target all are called alike.
+using CallingConvention = int32_t;
+// Which procedure for sessions a library is asked for: 0 (kProcUnflatten) to 14 (kProcLeafClassForTag), but not 6 to 8.
+using SessionFunction = int32_t;
+
 using PropFunction = int32_t;  // 0 gets, 1 sets, 2 resets a property; 3 and 4 do several, here and through another library
 
 // Finds and loads the library. Any thread may ask for it; the setters belong to whoever registers the type.
@@ -30,7 +35,7 @@ public:
     const std::string& GetLibraryName() const { return m_libraryName; }  // "*" and the ending are the platform's
     void SetLibraryPath(OrNull<ConstPath> path) { m_libraryPath = PathRef(path); }
     void SetLibraryName(const std::string& name) { m_libraryName = name; }
-    void SetCallingConvention(int32_t callingConvention) { m_callingConvention = callingConvention; }
+    void SetCallingConvention(CallingConvention callingConvention) { m_callingConvention = callingConvention; }
 
 private:
     MgErr LoadByName(OrNull<ExtLib_t**> library) const;
@@ -60,7 +65,7 @@ std::string& ProcNameAt(OMRCProcNames& names, ProcSelection selection);
 // Numbers of procedures in calls for properties (0 to 4), and in messages about sessions. Others are reported and give
 // kProcPropGet and kProcCompareUserData.
 ProcSelection ProcSelectionForPropFunction(PropFunction function);
-ProcSelection ProcSelectionForFunction(int32_t function);
+ProcSelection ProcSelectionForFunction(SessionFunction function);
 
 // One procedure of a library. Any thread may resolve it.
 class OMRCHook {
@@ -104,7 +109,7 @@ struct OMRCAuxRecord {
 
 class OMRCProps : public OMRCPropsLibraryResolver {
 public:
-    void Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, int32_t callingConvention,
+    void Init(const std::string& libraryName, const PathRef& libraryPath, const OMRCProcNames& procNames, CallingConvention callingConvention,
               const OMRCPropValues& values, OrNull<const OMRCAuxRecord*> auxRecord = nullptr);
 
     OMRCHook& Hook(ProcSelection selection) { return m_hooks[selection]; }

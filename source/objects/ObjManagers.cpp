@@ -98,26 +98,26 @@ MgErr ObjManagers::AddClassMgr(std::unique_ptr<OMClassMgr> mgr)
     });
 }
 
-OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& id)
+OMClassMgr* ObjManagers::GetClassMgr(const TDROMId& idOrNone)
 {
-    const ManagerSet* const set = id ? m_objectMgrs.load() : nullptr;
+    const ManagerSet* const set = idOrNone ? m_objectMgrs.load() : nullptr;
     if (!set)
         return nullptr;
-    for (const size_t place : {PlaceOf(id), kOfWholeKinds})
+    for (const size_t place : {PlaceOf(idOrNone), kOfWholeKinds})
         for (const ManagerEntry* entry = set->places[place]; entry; entry = entry->nextAt)
-            if (entry->mgr->IdBelongsTo(id))
+            if (entry->mgr->IdBelongsTo(idOrNone))
                 return entry->mgr.get();
     return nullptr;
 }
 
 // Questions
 
-OMClass* ObjManagers::GetClass(const TDROMId& id, OrNull<const JQContext*> context, OrNull<Bool32*> created)
+OMClass* ObjManagers::GetClass(const TDROMId& idOrNone, OrNull<const JQContext*> context, OrNull<Bool32*> created)
 {
-    OMClassMgr* const mgr = GetClassMgr(id);
+    OMClassMgr* const mgr = GetClassMgr(idOrNone);
     if (created)
         *created = 0;
-    return mgr ? mgr->FindClass(id, context, created) : nullptr;
+    return mgr ? mgr->FindClass(idOrNone, context, created) : nullptr;
 }
 
 bool ObjManagers::IsParent(const TDROMId& ancestor, const TDROMId& cls)

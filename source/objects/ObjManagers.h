@@ -17,8 +17,8 @@ public:
     // kArgErr: null, or there is no set; then the manager ends.
     [[nodiscard]] static MgErr AddClassMgr(std::unique_ptr<OMClassMgr> mgr);
 
-    static OMClassMgr* GetClassMgr(const TDROMId& id);  // null: nobody serves it
-    static OMClass* GetClass(const TDROMId& id, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
+    static OMClassMgr* GetClassMgr(const TDROMId& idOrNone);  // null: nobody serves it
+    static OMClass* GetClass(const TDROMId& idOrNone, OrNull<const JQContext*> context = nullptr, OrNull<Bool32*> created = nullptr);
     static bool IsParent(const TDROMId& ancestor, const TDROMId& cls);
     static bool IsSameClass(const TDROMId& a, const TDROMId& b);  // also when neither is known
 
@@ -36,7 +36,12 @@ bool DAZuGenIsParentChild(const TDROMId& a, const TDROMId& b);  // either way ro
 int32_t OMMatchExactTD(const TDROMId& id);  // a ClassMatch
 bool OMIsGenClassRefnumTermHidden(const TDROMId& id);
 OMEvent* OMFindClassEvent(const TDROMId& id, int32_t eventCode, const char* unused);  // null; the name doesn't matter
-inline OMClass* OMGetClassIfValid(const TDROMId& id, OrNull<const JQContext*> context) { return id ? ObjManagers::GetClass(id, context) : nullptr; }
+
+inline OMClass* OMGetClassIfValid(const TDROMId& idOrNone, OrNull<const JQContext*> context)
+{
+    return idOrNone ? ObjManagers::GetClass(idOrNone, context) : nullptr;
+}
+
 constexpr int32_t OMGetClassPropListIds() { return 53; }
 
 extern "C" {

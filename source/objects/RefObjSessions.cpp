@@ -74,10 +74,10 @@ static RefObjSession* SessionAt(RefObject* object, int32_t index, const char* to
     return nullptr;
 }
 
-void SetRefObjSession(RefObject* object, uint32_t session, int32_t index)
+void SetRefObjSession(RefObject* object, uint32_t sessionOrNone, int32_t index)
 {
     if (RefObjSession* entry = SessionAt(object, index, "Need to allocate session before calling setSession"))
-        entry->session = session;
+        entry->session = sessionOrNone;
 }
 
 void SetRefObjSessionId(RefObject* object, const TDROMId& id, int32_t index)

@@ -146,7 +146,7 @@ void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer);
 
 [[nodiscard]] MgErr AllocRefObjSessions(RefObject* object, int32_t count);  // empty ones, unless there are as many. kMemErr
 void FreeRefObjSessions(RefObject* object);
-void SetRefObjSession(RefObject* object, uint32_t session, int32_t index);  // reported: there is no such place
+void SetRefObjSession(RefObject* object, uint32_t sessionOrNone, int32_t index);  // reported: there is no such place
 void SetRefObjSessionId(RefObject* object, const TDROMId& id, int32_t index);
 int32_t RefObjFindSession(const RefObject* object, uint32_t session);  // -1: none
 RefObject* RefObjOwnerSession(OrNull<RefObject*> object);  // the first owner that is no duplicate, or of a user-defined type

@@ -20,7 +20,7 @@ class RemotePanelInterface final : public IRemotePanel {
         const FPObserver* const local = unit->m_remoteViewers ? nullptr : GetLocalFPObserver(unit);
         return unit->m_remoteViewers || (local && local->IsPublishingDataToRemoteObserver());
     }
-    int32_t KQHasRemoteConnections(OrNull<Gexon*> unit, int32_t* panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
+    int32_t KQHasRemoteConnections(OrNull<Gexon*> unit, OrNull<int32_t*> panels, OrNull<int32_t*> embedded, OrNull<int32_t*> debug,
                                    OrNull<int32_t*> excluded) override
     {
         const ViewerKinds kinds = unit ? KindsOfViewers(unit) : ViewerKinds();

@@ -255,7 +255,7 @@ void RecordTaskRenamed(const Task* task)
     RecordUserEvent(kEventTaskRenamed, taskIdSelf(), {words, sizeof words}, {task->name, words[1]});
 }
 
-int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, const void* data)
+int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, OrNull<const void*> data)
 {
     return RecordUserEvent(uint16_t(kUserEvents + eventNumber), task, {data, size});
 }
@@ -470,7 +470,7 @@ struct UploadTask {
 };
 static int32_t gUploadStack = 5000, gUploadPriority = 100;
 
-void wvUploadTaskConfig(int32_t stackSize, int32_t priority)
+void wvUploadTaskConfig(int32_t stackSize, TaskPriority priority)
 {
     gUploadStack = stackSize;
     gUploadPriority = priority;

@@ -5,6 +5,7 @@
 // one task at a time, and a log is uploaded or deleted only while nothing is recorded.
 #pragma once
 #include "platform/OrNull.h"
+#include "platform/Tasks.h"
 #include <cstdint>
 
 // Which events are recorded, added up. 1: task switches. 2: what tasks do. 4: waits for semaphores.
@@ -56,7 +57,7 @@ void wvEvtLogStop();
 extern int32_t gRolloverFirstRun;  // 1: the time stamps' high word is taken anew at the next event
 
 // Event 40000 + id with the data, for the task. Safe on any task; -1 while nothing is recorded.
-int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, const void* data);
+int32_t evtLogPoint(uint32_t eventNumber, int32_t task, uint32_t size, OrNull<const void*> data);
 
 // Uploading a log: into a file, or into memory that a memory device names. It runs on a task of its own.
 int32_t memDevCreate(const char* name, char* memory, int32_t size);
@@ -65,7 +66,7 @@ struct UploadPath;
 struct UploadTask;
 UploadPath* wvFileUploadPathCreate(const char* fileName, int32_t unused);
 void wvFileUploadPathClose(UploadPath* path);
-void wvUploadTaskConfig(int32_t stackSize, int32_t priority);
+void wvUploadTaskConfig(int32_t stackSize, TaskPriority priority);
 UploadTask* wvUploadStart(EventLog* log, UploadPath* path, int32_t unused);
 int32_t wvUploadStop(UploadTask* task);  // waits until all is written; -1 when it did not fit
 

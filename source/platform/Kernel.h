@@ -59,7 +59,7 @@ Task* FindTask(int32_t taskId);  // null: there is none (any more)
 // deleted task.
 int32_t Wait(KernelLock& lock, Task* self, uint64_t deadline);
 void EndIfDeleted(Task* self);  // then it gives the lock back and does not return
-void EndWait(Task* task, int32_t outcome);  // Rouse it afterwards, best without the lock
+void EndWait(Task* task, int32_t err);  // Rouse it afterwards, best without the lock
 void LeaveQueue(Task* task);
 void UpdateUrgency(OrNull<Task*> task);  // after its priority has changed, or somebody no longer waits for it
 void PassUrgencyToHost(const Task* task);

@@ -19,7 +19,7 @@ static_assert(sizeof(RtLogMessage) == 36);
 constexpr uint32_t kMostRtLogMessages = 1000;
 
 // The texts may be null. 0, or -1 without memory.
-int32_t RtLog_listLog(RtLogSeverity severity, int32_t code, uint32_t moduleNumber, const char* info, OrNull<const char*> context);
+int32_t RtLog_listLog(RtLogSeverity severity, int32_t code, uint32_t moduleNumber, OrNull<const char*> info, OrNull<const char*> context);
 
 int32_t RtLog_countAfter(uint32_t entryNumber);  // how many entries a copy would have
 

@@ -37,7 +37,7 @@ template <class Character> static int32_t Count(uint32_t codePage, const Charact
     return room && room < length ? Refuse() : length;
 }
 
-int32_t MultiByteToWideChar(uint32_t codePage, uint32_t, const char* text, int32_t lengthOrAll, char16_t* wide, int32_t capacity)
+int32_t MultiByteToWideChar(uint32_t codePage, uint32_t, const char* text, int32_t lengthOrAll, OrNull<char16_t*> wide, int32_t capacity)
 {
     int32_t count = Count(codePage, text, lengthOrAll, capacity);
     if (capacity)
@@ -45,7 +45,7 @@ int32_t MultiByteToWideChar(uint32_t codePage, uint32_t, const char* text, int32
     return count;
 }
 
-int32_t WideCharToMultiByte(uint32_t codePage, uint32_t, const char16_t* wide, int32_t lengthOrAll, char* text, int32_t capacity,
+int32_t WideCharToMultiByte(uint32_t codePage, uint32_t, const char16_t* wide, int32_t lengthOrAll, OrNull<char*> text, int32_t capacity,
                             OrNull<const char*> defaultChar, OrNull<int32_t*> usedDefault)
 {
     int32_t count = Count(codePage, wide, lengthOrAll, capacity);

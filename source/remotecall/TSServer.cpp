@@ -458,7 +458,7 @@ class RemoteCallServer final : public IRemoteCallServer {
 };
 
 class ServerNames final : public IServer {
-    MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, LStrHandle name) override
+    MgErr UpdatePortWithServiceLocator(Bool32 announce, uint16_t port, OrNull<LStrHandle> name) override
     {
         AnnounceServer(name, announce ? port : 0);
         return kNoErr;

@@ -14,8 +14,8 @@ static constinit struct : IKQServerSecurity {
     void BuildAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildAccessList(list,
         text); }  // without memory it refuses everybody
     void BuildKQAccessList(UHandle* list, OrNull<CPStrHandle> text) override { (void)::BuildKQAccessList(list, text); }
-    void TellOfUnusable(int32_t settingNumber, CPStrHandle text) override { TellOfUnusablePatterns(settingNumber, text); }
-    bool ExportListAllows(UHandle list, const std::string& name, ConstPath file) override
+    void TellOfUnusable(int32_t settingNumber, OrNull<CPStrHandle> text) override { TellOfUnusablePatterns(settingNumber, text); }
+    bool ExportListAllows(OrNull<UHandle> list, const std::string& name, OrNull<ConstPath> file) override
     {
         const UnitAccessEntry* const entry = FindKQAccessEntry(list, name, file);
         return entry && entry->kind & kAccessAllowed;
@@ -45,7 +45,7 @@ static bool IsPattern(AccessListKind kind, CPStrHandle one)
 }
 
 // Without memory nobody is told: the patterns hold all the same.
-void TellOfUnusablePatterns(int32_t setting, OrNull<CPStrHandle> patterns)
+void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns)
 {
     const bool areUnits = setting == 182 || setting == 210;
     (void)CodeOf([&] {

@@ -1,5 +1,6 @@
 // The access lists that contexts and clients set.
 #pragma once
+#include "config/CfgTokens.h"
 #include "config/ConfigManager.h"
 #include "context/ContextConfig.h"
 #include "files/paths/PathRef.h"
@@ -14,11 +15,11 @@ bool MayAccessKQ(const ContextConfig& config, const LinkIdentity& unit);  // by 
 enum class AccessListKind { kHosts, kUnits };
 
 // Whoever has written one into the settings, by the setting's number, believes that it holds.
-void TellOfUnusablePatterns(int32_t setting, OrNull<CPStrHandle> patterns);
+void TellOfUnusablePatterns(SettingNumber setting, OrNull<CPStrHandle> patterns);
 
 // The number of a setting, and the application's settings that it belongs to. Null: it holds for this run.
 struct SavedSetting {
-    SavedSetting(int32_t setting, ConfigManager* in = GetConfigManager()) : token(setting), settings(in) {}
+    SavedSetting(SettingNumber setting, ConfigManager* in = GetConfigManager()) : token(setting), settings(in) {}
     int32_t token;
     ConfigManager* settings;
 };

@@ -82,9 +82,9 @@ public:
     virtual MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     // Of an object in a unit, or, without a unit's refnum, in another object.
-    virtual MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
-                            PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
-                            GetObjAsyncRef** async) = 0;
+    virtual MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
+                            OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref,
+                            std::string* errorText, GetObjAsyncRef** async) = 0;
 
     // -- Release
     virtual MgErr ReleaseAppRef(uint32_t appRef) = 0;
@@ -115,7 +115,7 @@ public:
 
     virtual bool Equal(const AppRefCore* other) const = 0;
     virtual bool IsThisApp() const = 0;
-    virtual void DPrintfAppRef(const char* format, ...) const = 0;
+    virtual void DPrintfAppRef(OrNull<const char*> format, ...) const = 0;
 
     // Any answer may release the last reference to an application elsewhere, which then ends. Whoever goes on with it after that is
     // inside of it. Main thread.

@@ -103,10 +103,10 @@ class AppServerExec final : public IAppServerExec {
     {
         return ::KQRefGetKQParamTable(ref, table, header, asIs);
     }
-    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* options, OrNull<void*> unused,
+    MgErr KQRefGetAttribute(uint32_t ref, int32_t property, void* value, const uint32_t* propMethOptions, OrNull<void*> unused,
                             OrNull<void*> unused2) override
     {
-        return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*options).Has(PropMethOptions::kLocalCaller) ? kLocalCaller : Caller());
+        return ::KQRefGetAttribute(ref, uint32_t(property), value, PropMethOptions(*propMethOptions).Has(PropMethOptions::kLocalCaller) ? kLocalCaller : Caller());
     }
     MgErr KQRefRelease(uint32_t ref) override { return ::KQRefRelease(ref); }
     MgErr ProjRefRelease(uint32_t ref) override { return ::ProjRefRelease(ref); }

@@ -67,7 +67,7 @@ void GetAppAsyncRef::ReleaseOpened()
         (void)JQAppRefRelease(ref);
 }
 
-void GetAppAsyncRef::Finish(MgErr result, const std::string& errorText, ConnInfo* reply)
+void GetAppAsyncRef::Finish(MgErr result, const std::string& errorText, OrNull<ConnInfo*> reply)
 {
     AsyncRefWithCallback::Finish(result, errorText, reply);
     if (err)

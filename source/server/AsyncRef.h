@@ -119,7 +119,7 @@ class GetAppAsyncRef : public AsyncRefWithCallback<GetAppAsyncRef> {
 public:
     GetAppAsyncRef(AppRefCore* app, uint32_t appRef) : AsyncRefWithCallback(app), aRef(appRef) {}
     const char* GetClassString() const override { return "GetAppAsyncRef"; }
-    void Finish(MgErr err, const std::string& errorText, ConnInfo* reply) override;  // the caller still hears the number of a failed one
+    void Finish(MgErr err, const std::string& errorText, OrNull<ConnInfo*> reply) override;  // the caller still hears the number of a failed one
     void ReleaseOpened() override;
     void DBPrint(const char* prefix) const override;
 

@@ -6,7 +6,7 @@
 // Of who opens a unit: if he is not interested in the text or the asynchronous reference he passes null, and gets a place here.
 template <class Async> class CallFrame {
 public:
-    CallFrame(PStr& errorText, Async**& async) : m_mayWait(async)
+    CallFrame(OrNull<PStr>& errorText, OrNull<Async**>& async) : m_mayWait(async)
     {
         errorText = errorText ? errorText : m_text;
         async = async ? async : &m_async;

@@ -86,7 +86,7 @@ MgErr ThisApp::TypeCastKQRef(KQRef*, const TDR&, const TDR&, PeersWord, PStr**, 
     return kNotInThisSystemErr;
 }
 
-void ThisApp::DPrintfAppRef(const char* format, ...) const
+void ThisApp::DPrintfAppRef(OrNull<const char*> format, ...) const
 {
     va_list args;
     va_start(args, format);

@@ -22,7 +22,7 @@ public:
     MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
+    MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
                     PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
                     GetObjAsyncRef** async) override;
 
@@ -52,7 +52,7 @@ public:
 
     bool Equal(const AppRefCore* other) const override { return other->IsThisApp() && other->GetContext() == GetContext(); }
     bool IsThisApp() const override { return true; }
-    void DPrintfAppRef(const char* format, ...) const override;  // one line for the log; the text stands first in it
+    void DPrintfAppRef(OrNull<const char*> format, ...) const override;  // one line for the log; the text stands first in it
 
     // What the vectors and methods above come to when nothing has to wait, and what calls that waited do.
     MgErr AppAttrVectorInternal(const PropertyCall& call, VectorOutcome* outcome);

@@ -44,7 +44,7 @@ MgErr AutoClose(const DSTM* map, uint32_t typeIndex, OrNull<const void*> value)
     return elements && *reinterpret_cast<const int32_t*>(*elements) > 0 ? CloseOne(element, value) : kNoErr;
 }
 
-MgErr SetOLEVariantErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t, OrNull<DSHeader*> header, int32_t node)
+MgErr SetOLEVariantErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t, OrNull<DSHeader*> header, int32_t node)
 {
     return SetErrorIOClust(cluster, status, code, kErrSourceCStr, nullptr, header, node);
 }

@@ -302,6 +302,8 @@ void KQReservation::RunProcs(DataSpace* dataSpace)
     DataSpace* const outer = std::exchange(m_pass->current, dataSpace);
     CallReserveProc(header);
     m_pass->current = outer;
+    if (m_reserve)
+        Component<IUDClass>::Get().ReplaceOldValues(dataSpace);
     if (!m_reserve)
         ForgetReservations(header);
     else if (header->paramTable)
@@ -457,7 +459,7 @@ void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve)
 {
     Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoSubUnits(unit); });
 }
-void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve)
+void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve)
 {
     Reserve(reserve, KQReservation::kCounted, [=](KQReservation& request) { request.DoDataSpace(dataSpace); });
 }

@@ -75,7 +75,7 @@ void ForgetReservations(DSHeader* header);  // before the data space is freed
 void ReserveUnreserveKQ(Gexon* unit, bool reserve);
 void ReserveUnreserveKQCounted(Gexon* unit, bool reserve);
 void ReserveUnreserveSubKQsOfKQCounted(Gexon* unit, bool reserve);
-void ReserveUnreserveDSCounted(DataSpace* dataSpace, bool reserve);
+void ReserveUnreserveDSCounted(OrNull<DataSpace*> dataSpace, bool reserve);
 
 // A unit that runs by itself makes its callers bad until it is idle again. (Reservable.cpp)
 void KQNotReservable(Gexon* unit);

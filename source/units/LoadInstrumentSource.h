@@ -31,7 +31,7 @@ public:
     [[nodiscard]] virtual MgErr GetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> data, OrNull<int32_t*> refnum) = 0;
     virtual MgErr Exists(_ResourceType type, int32_t id, OrNull<Bool32*> exists) = 0;
     [[nodiscard]] virtual MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) = 0;
-    virtual bool HeapResourceExists(QuadChar type, int32_t id) = 0;
+    virtual bool HeapResourceExists(_ResourceType type, int32_t id) = 0;
     virtual bool IsInstanceKQ(ConstPStr name, bool inArchive) = 0;
     virtual bool HasExamplesResource(int32_t id) = 0;
 
@@ -47,7 +47,7 @@ public:
     virtual int32_t GetRFForObj() = 0;
     virtual int32_t GetRFForResource(_ResourceType type, int32_t id) = 0;
     virtual RFReader* GetRFReader() = 0;
-    virtual MgErr GetModDate(OrNull<uint32_t*> date, OrNull<Bool32*> readOnly) = 0;
+    virtual MgErr GetModDate(uint32_t* date, Bool32* readOnly) = 0;
     virtual ConstPath GetSourcePath() = 0;  // null: it is not on a disk
 
 protected:

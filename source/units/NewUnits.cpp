@@ -121,20 +121,20 @@ template <class MakeName> static std::string FreeName(JQContext* context, MakeNa
     }
 }
 
-std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string base)
+std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault)
 {
     if (kind < 0 || kind >= kNameKinds) {
         DBG_REPORT(kDWarn, "Invalid kqType passed to NewUntitledName");
         kind = KQTypes(0);
     }
-    if (base.empty() || kind != kProbeKQ)
-        base = BaseName(kind);
-    base.resize(std::min(base.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
+    if (baseOrDefault.empty() || kind != kProbeKQ)
+        baseOrDefault = BaseName(kind);
+    baseOrDefault.resize(std::min(baseOrDefault.size(), kMaxNameBytes - kMaxCounterBytes));  // the counter has to show
     int32_t* const last = GetLastAssignedNameNumber(kind);
     std::string name = FreeName(context, [&] {
         *last = int32_t((uint32_t(*last) + 1) & 0x7FFFFFFF);
         const std::string counter = std::to_string(*last);
-        return kind == kProbeKQ ? "[" + counter + "] " + base : base + " " + counter;
+        return kind == kProbeKQ ? "[" + counter + "] " + baseOrDefault : baseOrDefault + " " + counter;
     });
     if (number)
         *number = *last;

@@ -6,7 +6,7 @@
 Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity);
 
 // A name that nothing in the context has, and nothing waits for, and its number, which may be null. Without a base name, that of the kind.
-std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string base = "");
+std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault = "");
 LinkIdentity NewUntitledIdentity(KQTypes kind, JQContext* context, OrNull<int32_t*> number);
 
 inline bool IsTemplate(OrNull<const Gexon*> unit) { return unit && unit->m_persistFlags2 & kKQTemplate; }

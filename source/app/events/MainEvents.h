@@ -13,7 +13,7 @@ using CodeHandler = void (*)(const uint32_t args[8]);
 void RegisterCodeHandler(CodeEvent code, OrNull<CodeHandler> handler);
 // The same for timers of the application window.
 using TimerHandler = void (*)();
-void RegisterTimerHandler(int32_t timerId, OrNull<TimerHandler> handler);
+void RegisterTimerHandler(TimerNumber timerId, OrNull<TimerHandler> handler);
 
 extern int32_t gDoneWithEndOfLaunch;  // 1 once the start-up application runs and the welcome line is out
 extern std::atomic<int32_t> gJQClientExiting;  // outside code, or the engine, is about to leave

@@ -156,10 +156,10 @@ static WEvent ProcEvent(WProc proc, std::initializer_list<void*> args, int32_t l
     return event;
 }
 
-MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nestingLevel, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c,
+MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nestingLevelOrAny, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c,
                      OrNull<void*> d, OrNull<WHoldProc> hold, OrNull<WDuplicateProc> duplicate, OrNull<void*> argument1, OrNull<void*> argument2)
 {
-    return PostEvent(ProcEvent(proc, {a, b, c, d}, nestingLevel, hold), unique, loopKind, duplicate, argument1, argument2);
+    return PostEvent(ProcEvent(proc, {a, b, c, d}, nestingLevelOrAny, hold), unique, loopKind, duplicate, argument1, argument2);
 }
 
 MgErr WPostQuitEvent()
@@ -289,14 +289,14 @@ static int32_t Purge(WEventPredicate predicate, void* argument, bool onlyCodeEve
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, false); }
 int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument) { return Purge(predicate, argument, true); }
 
-int32_t WPurgeCallsAbout(WProc proc, const void* first)
+int32_t WPurgeCallsAbout(WProc proc, const void* firstArgument)
 {
     int32_t removed = 0;
     ThMutexHolder lock(gWEventQRights);
     if (!gWEventQ)
         return 0;
     for (WQEvent& entry : *gWEventQ) {
-        if (entry.event.what != kWEventProc || entry.event.call.proc != proc || entry.event.call.args[0] != first)
+        if (entry.event.what != kWEventProc || entry.event.call.proc != proc || entry.event.call.args[0] != firstArgument)
             continue;
         entry = {kLoopLevelMask, {}};
         removed++;

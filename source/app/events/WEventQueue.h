@@ -25,7 +25,7 @@ MgErr PostEvent(const WEvent& event, bool unique, LoopKind loopKind, OrNull<WDup
                 OrNull<void*> argument1 = nullptr, OrNull<void*> argument2 = nullptr);
 extern "C" {
 MgErr WQueueEvent(WEvent event, bool unique, LoopKind loopKind);  // for events that are no unit's
-MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nestingLevel, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr,
+MgErr WPostProcEvent(WProc proc, bool unique, LoopKind loopKind, int32_t nestingLevelOrAny, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr,
                      OrNull<void*> c = nullptr, OrNull<void*> d = nullptr, OrNull<WHoldProc> hold = nullptr,
                      OrNull<WDuplicateProc> duplicate = nullptr, OrNull<void*> argument1 = nullptr, OrNull<void*> argument2 = nullptr);
 MgErr WPostQuitEvent();
@@ -55,4 +55,4 @@ int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<voi
 }
 // Each object that ends asks for these two. The predicate sees events with command codes only.
 int32_t WPurgeCodeEvents(WEventPredicate predicate, void* argument);
-int32_t WPurgeCallsAbout(WProc proc, const void* first);  // calls of the procedure with this first argument
+int32_t WPurgeCallsAbout(WProc proc, const void* firstArgument);  // calls of the procedure with this first argument

@@ -195,7 +195,7 @@ int32_t WEventAvail()
     return WCountReadyEvents() > 0 || gMGApp->AppHasPendingWork();
 }
 
-Wind WRealWind(Wind window, Bool32 required)
+Wind WRealWind(OrNull<Wind> window, Bool32 required)
 {
     Wind real = window == wCURWIND ? gCurWind : window == wAPPWIND ? GWMgrCore()->m_appWindow : window;
     if (real || required <= 0)

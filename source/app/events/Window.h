@@ -27,7 +27,7 @@ int32_t WDispatchQueuedEvents();  // those that are ready now; what they post wa
 int32_t WEventAvail();
 
 // Resolves wCURWIND and wAPPWIND; when a window is required and there is none, the application window.
-Wind WRealWind(Wind window, Bool32 required);
+Wind WRealWind(OrNull<Wind> window, Bool32 required);
 void WSetEventProc(Wind window, WEventProc proc);
 WindowKind WGetStyle(Wind window);
 int32_t WGetHostPort(Wind window);

@@ -18,15 +18,15 @@ extern "C" {
 [[nodiscard]] MgErr FLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FKQLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FUserLibDir(Path out, OrNull<const DirChain*> chain);
-[[nodiscard]] MgErr FUserLibrarySetting(Path out, const DirChain* chain);  // the one that the settings may have moved
+[[nodiscard]] MgErr FUserLibrarySetting(Path out, const DirChain* unused);  // the one that the settings may have moved
 [[nodiscard]] MgErr FInstrLibDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FMenusDir(Path out, OrNull<const DirChain*> chain);
 [[nodiscard]] MgErr FHelpDir(Path out, OrNull<const DirChain*> chain);
-[[nodiscard]] MgErr FProjectDir(Path out, OrNull<const DirChain*> chain);
-[[nodiscard]] MgErr FTopKQDir(Path out, OrNull<const DirChain*> chain);  // of the load in progress; else not a path
-[[nodiscard]] MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*> chain);
-[[nodiscard]] MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*> chain);
-[[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* chain);
+[[nodiscard]] MgErr FProjectDir(Path out, OrNull<const DirChain*> unused);
+[[nodiscard]] MgErr FTopKQDir(Path out, OrNull<const DirChain*> unused);  // of the load in progress; else not a path
+[[nodiscard]] MgErr FDefaultDataLocDir(Path out, OrNull<const DirChain*> unused);
+[[nodiscard]] MgErr FFQSharedDirOld(Path out, OrNull<const DirChain*> unused);
+[[nodiscard]] MgErr FInstantiationCacheDir(Path out, const DirChain* unused);
 [[nodiscard]] MgErr FLanguageResDir(OrNull<Path> out);  // of the resources in the engine's language
 [[nodiscard]] MgErr NewAppPath(OrNull<Path*> out);  // a new path: that of the engine's folder. kMemErr
 

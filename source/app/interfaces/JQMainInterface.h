@@ -9,8 +9,8 @@ public:
     int32_t PurgePostedProcs(PostedProc, void* firstArgument) override;
     bool WIsAtRootLevel() override;
     MgErr PostUserEvent(CodeEvent code, const uint32_t (&args)[8], Bool32 unique) override;
-    void StartTimer(int32_t timerId, uint32_t delayMs) override;
-    void KillTimer(int32_t timerId) override;
+    void StartTimer(TimerNumber timerId, uint32_t delayMs) override;
+    void KillTimer(TimerNumber timerId) override;
     MgErr ReleaseAppResources() override;
     void WQuit() override;
     bool IsAppExiting() override;

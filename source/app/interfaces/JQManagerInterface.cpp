@@ -30,7 +30,7 @@ int32_t JQManagerInterface::WPurgeEvents(int32_t (*filter)(const int32_t* event,
         &wanted);
 }
 
-void JQManagerInterface::PostCloseOrPurge(LinkObjWatcher* watcher)
+void JQManagerInterface::PostCloseOrPurge(OrNull<LinkObjWatcher*> watcher)
 {
     const std::unique_ptr<LinkObjWatcher> object(watcher);
     if (!object)

@@ -67,6 +67,7 @@
 #include "diagnostics/MemoryFullInfo.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/notices/KQNotifications.h"
+#include "exec/panel/OwnValues.h"
 #include "exec/systems/BackgroundExec.h"
 #include "exec/systems/ESystem.h"
 #include "external/DeviceManager.h"
@@ -228,11 +229,13 @@ static MgErr StartExecution()
     if (err)
         return err;
     RegisterPendingWork(&kExecution);
+    RegisterTimerHandler(kNewDefaultsTimer, PutNewDefaults);
     return kNoErr;
 }
 
 static void StopExecution()
 {
+    RegisterTimerHandler(kNewDefaultsTimer, nullptr);
     UnregisterPendingWork(&kExecution);
     UninitExec();
 }

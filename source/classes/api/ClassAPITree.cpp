@@ -73,7 +73,7 @@ bool UDClassAPILinkObj::IsOverriddenBy(OrNull<const LinkObj*> unit)
 
 // -- The APIs of a member
 
-MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool (*isLinked)(InvokeUsage), LoadState* load)
+MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, OrNull<bool (*)(InvokeUsage)> isLinked, OrNull<LoadState*> load)
 {
     const std::string name = member->SimpleName();
     for (const InvokeUsage usage : member->GetUsageForLinkRef()) {

@@ -75,7 +75,10 @@ MgErr UDClassAPILinkObj::RemoveRecurse()
 
 // -- Finding
 
-LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar type) { return LinkObjFindByName(identity, type ? type : UDClassAPILinkObj::kType); }
+LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault)
+{
+    return LinkObjFindByName(identity, typeOrDefault ? typeOrDefault : UDClassAPILinkObj::kType);
+}
 
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity)
 {
@@ -185,7 +188,7 @@ static MgErr ReferToNearestImplementation(UDClassAPILinkObj* api, LoadState* loa
     return err;
 }
 
-UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& identity, UDClassLibrary* library, LoadState* load)
+UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& identity, UDClassLibrary* library, OrNull<LoadState*> load)
 {
     if (UDClassAPILinkObj* const known = FindAPI(identity)) {
         (void)known->Resolve(load);
@@ -202,7 +205,7 @@ UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& identi
 
 // -- The tree. At most one parent refers to an API.
 
-MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load)
+MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, OrNull<LoadState*> load)
 {
     const InvokeUsage usage = api->Usage();
     if (IsDataUsage(usage))

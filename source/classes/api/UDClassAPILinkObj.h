@@ -32,7 +32,7 @@ public:
     bool NeedsRefresh() const { return m_needsRefresh; }  // its class found another implementation
     void SetNeedsRefresh() { m_needsRefresh = true; }
     int32_t DispatchIndex() const { return m_dispatchIndex; }  // -1: nobody has asked for one
-    void SetDispatchIndex(int32_t index) { m_dispatchIndex = index; }
+    void SetDispatchIndex(int32_t indexOrNone) { m_dispatchIndex = indexOrNone; }
 
     // -- The tree
     UDClassAPILinkObj* GetParentAPI() const;  // null: its class introduces the entry point
@@ -72,17 +72,18 @@ private:
 
 UDClassAPILinkObj* GetEldestAPI(OrNull<UDClassAPILinkObj*> api);  // of the class that introduces the entry point; may be null
 // Type 0 means APIs. Null: it isn't in memory.
-LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar type = 0);
+LinkObj* FindAPILinkObj(const LinkIdentity& identity, QuadChar typeOrDefault = 0);
 UDClassLibrary* FindClassLibraryLinkObj(const LinkIdentity& identity);
 // Null: kNotFoundErr, the class has no such entry point, or isn't there. The error may be null.
 UDClassLibrary* LoadClassLibraryForAPI(const LinkIdentity& api, LoadState* load);
 UDClassAPILinkObj* LoadAPILinkObj(OrNull<MgErr*> err, const LinkIdentity& api, LoadState* load);
 // A new one looks for the member that implements it, in its class and above. *err is only written when something was made.
-UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, LoadState* load);
+UDClassAPILinkObj* FindOrCreateAPILinkObj(MgErr* err, const LinkIdentity& api, UDClassLibrary* library, OrNull<LoadState*> load);
 // Into the tree, and out of the place where it was.
-[[nodiscard]] MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, LoadState* load);
+[[nodiscard]] MgErr LinkAPIToParentAPI(UDClassAPILinkObj* api, OrNull<LoadState*> load);
 // The APIs of one member in one class. Those of the usages that are named go into the tree; null: none.
-[[nodiscard]] MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, bool (*isLinked)(InvokeUsage), LoadState* load);
+[[nodiscard]] MgErr CreateAPIsInClass(UDClassLibrary* library, const UDClassLibToKQLinkRef* member, OrNull<bool (*)(InvokeUsage)> isLinked,
+                                      OrNull<LoadState*> load);
 // ... and in all that inherit it.
 [[nodiscard]] MgErr CreateMemberAPIs(UDClassLibrary* library, UDClassLibToKQLinkRef* member, bool linkToParents);
 

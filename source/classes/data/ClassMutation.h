@@ -14,6 +14,9 @@
 #include <string>
 #include <vector>
 
+// Which of a class's names: 0 is the current one; the former ones count from 1.
+using ClassNameIndex = uint8_t;
+
 class JQDataReader;
 class JQDataWriter;
 class OMUDClass;
@@ -67,22 +70,22 @@ public:
 
     [[nodiscard]] MgErr FromUDClass(OrNull<OMUDClass*> cls);  // a history without a past
 
-    int32_t FindRecord(uint8_t nameIndex, const LibVersion& version) const;  // negative: there is none
-    const MutationRecord* GetRecord(uint8_t nameIndex, const LibVersion& version) const;  // null
-    const MutationRecord* GetNextRecord(uint8_t nameIndex, const LibVersion& version) const;  // null behind the last
-    TDRCluster GetDataType(uint8_t nameIndex, const LibVersion& version) const;
-    LinkIdentity GetParentIdentity(uint8_t nameIndex, const LibVersion& version) const;
-    uint8_t GetParentOldNameIndex(uint8_t nameIndex, const LibVersion& version) const;
-    uint16_t GetParentLevelsAdded(uint8_t nameIndex, const LibVersion& version) const;
-    uint16_t GetParentLevelsRemoved(uint8_t nameIndex, const LibVersion& version) const;
+    int32_t FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // negative: there is none
+    const MutationRecord* GetRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null
+    const MutationRecord* GetNextRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null behind the last
+    TDRCluster GetDataType(ClassNameIndex nameIndex, const LibVersion& version) const;
+    LinkIdentity GetParentIdentity(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint8_t GetParentOldNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint16_t GetParentLevelsAdded(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint16_t GetParentLevelsRemoved(ClassNameIndex nameIndex, const LibVersion& version) const;
     // Of the record behind. Without one: what was asked for, and true.
-    LibVersion GetNextVersion(uint8_t nameIndex, const LibVersion& version) const;
-    uint8_t GetNextNameIndex(uint8_t nameIndex, const LibVersion& version) const;
-    bool IsNextLayoutUnchanged(uint8_t nameIndex, const LibVersion& version) const;
+    LibVersion GetNextVersion(ClassNameIndex nameIndex, const LibVersion& version) const;
+    uint8_t GetNextNameIndex(ClassNameIndex nameIndex, const LibVersion& version) const;
+    bool IsNextLayoutUnchanged(ClassNameIndex nameIndex, const LibVersion& version) const;
 
-    const LibVersion& MaximumVersion(uint8_t nameIndex) const;  // kZeroVersion: none of that name
-    const LibVersion& MinimumVersion(uint8_t nameIndex) const;
-    const std::string& GetOldName(uint8_t nameIndex) const;     // from 1; else the empty text
+    const LibVersion& MaximumVersion(ClassNameIndex nameIndex) const;  // kZeroVersion: none of that name
+    const LibVersion& MinimumVersion(ClassNameIndex nameIndex) const;
+    const std::string& GetOldName(ClassNameIndex nameIndex) const;  // from 1; else the empty text
 
     const std::vector<MutationRecord>& Records() const { return m_records; }
     void SetRecords(std::vector<MutationRecord> records, std::vector<std::string> oldNames);  // in any order

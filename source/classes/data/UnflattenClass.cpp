@@ -210,15 +210,16 @@ private:
 
 }  // namespace
 
-MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> expected, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count, UDClassReader* reader)
+MgErr OMUDClass::Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+                           UDClassReader* reader)
 {
     constexpr uint16_t kDropValues = 1;
-    MgErr err = expected ? kNoErr : kNotFoundErr;
+    MgErr err = foundOrNone ? kNoErr : kNotFoundErr;
     if (err)
         DBG_REPORT(kDWarnInternal, "Cannot construct OMUDClassPtr from given data type. Read data failed with error " << err << ".");
     else
         err = CodeOf([&] {
-            ClassUnflattener unflattener(expected, flags & kDropValues, reader);
+            ClassUnflattener unflattener(foundOrNone, flags & kDropValues, reader);
             MgErr failed = kNoErr;
             for (int32_t i = 0; !failed && i < count; i++)
                 failed = unflattener.Read(values ? &values[i] : nullptr);

@@ -29,11 +29,11 @@ static void StopForMemory()
 
 // -- APIs
 
-void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index)
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t indexOrNone)
 {
-    api->SetDispatchIndex(index);
+    api->SetDispatchIndex(indexOrNone);
     for (UDClassAPILinkObj* const child : api->ChildAPIs())
-        SetDispatchIndexRecursively(child, index);
+        SetDispatchIndexRecursively(child, indexOrNone);
 }
 
 // The member usage of FindMemberKQ.

@@ -66,7 +66,7 @@ void UninitDispatchTableMutex();
 enum Relatives : uint8_t { kNoRelatives = 0, kAncestors = 1, kDescendants = 2, kAllRelatives = 3 };  // whose tables change with the class's own
 bool BuildDispatchTables(OMUDClass* cls, Relatives with);
 void ClearDispatchTables(OMUDClass* cls, Relatives with);
-void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t index);  // and of those that override it
+void SetDispatchIndexRecursively(UDClassAPILinkObj* api, int32_t indexOrNone);  // and of those that override it
 void PropagateDispatchEntry(UDClassAPILinkObj* api, int32_t index);       // also their units into the tables of their classes; throws
 
 void ResolveImplementingUnit(UDClassAPILinkObj* api);

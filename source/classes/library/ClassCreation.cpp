@@ -60,7 +60,7 @@ MgErr ClassCreation::MakeClass(OMUDClass** made)
     return ReplaceLoadedClass(existing, m_library->Identity(), m_library->GetParentClass(), m_library->GetPrivDataCtlUnit(), made);
 }
 
-MgErr ClassCreation::AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* load)
+MgErr ClassCreation::AdoptClass(OMUDClass* cls, bool fromPatchAll, OrNull<LoadState*> load)
 {
     m_library->SetClass(cls);
     if (cls->IsPlaceholder())
@@ -77,7 +77,7 @@ MgErr ClassCreation::AdoptClass(OMUDClass* cls, bool fromPatchAll, LoadState* lo
     return UDClassPatchAll(load);
 }
 
-MgErr ClassCreation::PatchClass(bool fromPatchAll, LoadState* load)
+MgErr ClassCreation::PatchClass(bool fromPatchAll, OrNull<LoadState*> load)
 {
     if (IsClassCreationBlocked())
         return kNoErr;

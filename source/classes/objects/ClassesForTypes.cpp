@@ -86,7 +86,7 @@ public:
     {
         return OMUDClass::Flatten(writer, type, &ValueAt(datum), nullptr);
     }
-    int32_t FlatDataSize(const TDR& type, OrNull<JQDataWriter*> writer, OrNull<const void*> datum) override
+    int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, OrNull<const void*> datum) override
     {
         uint32_t size = 0;
         if (const MgErr err = OMUDClass::Flatten(writer, type, &ValueAt(datum), &size))

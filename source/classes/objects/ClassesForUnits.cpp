@@ -6,6 +6,7 @@
 #include "classes/dispatch/DispatchTables.h"
 #include "classes/library/UDClassLibrary.h"
 #include "classes/objects/OMUDClass.h"
+#include "classes/objects/OMUDClassMgr.h"
 #include "core/JQExcept.h"
 #include "units/Gexon.h"
 #include "units/KQKinds.h"
@@ -159,6 +160,11 @@ public:
         if (target && !target->GetKQ())
             ResolveImplementingUnit(target);
         return target && target->GetClassLibrary() ? target->GetClassLibrary()->GetClass() : nullptr;
+    }
+    void ReplaceOldValues(DataSpace* dataSpace) override
+    {
+        if (OMUDClassMgr::MMgr)
+            OMUDClassMgr::MMgr->ReplaceOldValues(dataSpace);
     }
     void AfterUnreserveClearDynKQTable(void* omUDClass) override { ::AfterUnreserveClearDynKQTable(static_cast<OMUDClass*>(omUDClass)); }
 };

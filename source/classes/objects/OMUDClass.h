@@ -158,7 +158,7 @@ public:
     static uint32_t FlattenXML(OrNull<XMLDataWriter*> writer, ConstPStr label, OrNull<const UDClassInstPtr*> value);
     // What stands before the data of its values as they are written now, unless a look-up by that name would give another class.
     std::string_view FlatHead() const { return IsFoundById() ? m_flatHead : std::string_view(); }
-    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> expected, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
+    [[nodiscard]] static MgErr Unflatten(OrNull<OMUDClass*> foundOrNone, UDClassInstFlags flags, OrNull<UDClassInstPtr*> values, int32_t count,
                                          UDClassReader* reader);
 
 private:

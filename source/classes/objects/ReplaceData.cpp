@@ -7,6 +7,8 @@
 #include "core/DebugStream.h"
 #include "core/JQExcept.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/panel/OwnValues.h"
+#include "exec/panel/StatusLock.h"
 #include "platform/StackRoom.h"
 #include "types/catalogue/BuiltInTDs.h"
 #include "types/core/DSTM.h"
@@ -14,6 +16,7 @@
 #include "types/core/variants/DataPtr.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/Gexon.h"
+#include <optional>
 
 namespace {
 
@@ -177,11 +180,38 @@ MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* o
     return ReplaceClassValues(cls, cls->Successor(), type, data);
 }
 
+static void VisitEntry(Walk* walk, const TypeMapEntry& entry, DSHeader* header)
+{
+    if (HasDatum(entry))
+        walk->Visit(entry.GetTD(), DSData(header, entry.GetDSOffset()));
+}
+
 static void VisitDataSpace(Walk* walk, OrNull<const DSTM*> typeMap, OrNull<DataSpace*> dataSpace)
 {
     for (uint32_t i = 0; dataSpace && typeMap && i < typeMap->GetSize(); i++)
-        if (const TypeMapEntry& entry = typeMap->GetTME(i); HasDatum(entry))
-            walk->Visit(entry.GetTD(), DSData(dataSpace->Header(), entry.GetDSOffset()));
+        VisitEntry(walk, typeMap->GetTME(i), dataSpace->Header());
+}
+
+// Of the panel element that has its record there. Null: it is another value.
+static FPDCOStatus* StatusAt(DSHeader* header, uint32_t place)
+{
+    for (int32_t i = 0; i < header->fpElementCount; i++)
+        if (const FPDCOInfoTableEntry* const element = DSFPElement(header, i); element && uint32_t(element->tmi) == place)
+            return DSFPStatus(header, element);
+    return nullptr;
+}
+
+// False: somebody runs it, and has its values for himself.
+static bool VisitAtRest(Walk* walk, OrNull<const DSTM*> typeMap, DSHeader* header)
+{
+    const OwnValues own(header);
+    for (uint32_t i = 0; own.AreAtRest() && typeMap && i < typeMap->GetSize(); i++) {
+        std::optional<StatusLock> holder;  // programs use global variables though nobody runs their unit
+        if (FPDCOStatus* const status = StatusAt(header, i))
+            holder.emplace(status);
+        VisitEntry(walk, typeMap->GetTME(i), header);
+    }
+    return own.AreAtRest();
 }
 
 static void VisitPanelData(Walk* walk, const FPDCODataInterface& panel)
@@ -200,27 +230,39 @@ static void VisitTags(Walk* walk, OrNull<const TagDataTable*> tags)
             walk->Visit(GetJqVariantTD(), &value);
 }
 
-static void VisitUnit(Walk* walk, Gexon* unit)
+template <class Leave> static void VisitUnit(Walk* walk, Gexon* unit, Leave leave)
 {
-    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone)
-        if (each->Header()->unit == unit)  // clones of the unit are units themselves
+    const bool isInUse = IsInUse(unit->m_execution.GetKQExecState());
+    for (DataSpace* each = unit->m_execution.dataBlock; each; each = each->Header()->nextClone) {
+        if (each->Header()->unit != unit)  // clones of the unit are units themselves
+            continue;
+        if (!isInUse)
             VisitDataSpace(walk, unit->m_dstm, each);
+        else if (!VisitAtRest(walk, unit->m_dstm, each->Header()))
+            leave(each);
+    }
     if (GetSetting("sourceOnlyEnabled"))
         VisitDataSpace(walk, unit->m_dstmSrc, unit->m_srcDataBlock);
     VisitPanelData(walk, unit->m_fpData);
     VisitTags(walk, unit->m_tagData);
 }
 
-MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass)
+MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass, std::set<const DataSpace*>* running)
 {
     ReplacingWalk walk(oldClass, oldClass->Successor());
-    VisitUnit(&walk, unit);
-    return walk.FirstError();
+    const MgErr err = CodeOf([&] { VisitUnit(&walk, unit, [=](const DataSpace* dataSpace) { running->insert(dataSpace); }); });
+    return err ? err : walk.FirstError();
+}
+
+void ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass)
+{
+    ReplacingWalk walk(oldClass, newClass);
+    (void)VisitAtRest(&walk, dataSpace->Header()->unit->m_dstm, dataSpace->Header());  // nobody has begun to run it
 }
 
 int32_t CountClassValuesInKQ(Gexon* unit, OrNull<const OMUDClass*> cls)
 {
     CountingWalk walk(cls);
-    VisitUnit(&walk, unit);
+    VisitUnit(&walk, unit, [](const DataSpace*) {});
     return walk.Count();
 }

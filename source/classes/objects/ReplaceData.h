@@ -1,7 +1,9 @@
 // Walks over all values of user-defined classes in typed data, however deep they lie.
 #pragma once
 #include "types/core/descriptors/TDR.h"
+#include <set>
 
+class DataSpace;
 class Gexon;
 class OMUDClass;
 
@@ -14,6 +16,7 @@ int32_t CountAllClassValues(const TDR& type, OrNull<void*> data);
 
 // The class that is replaced, by the one that took its place.
 MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* oldOMUDClass);
-// The same in all data of a unit.
-MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass);
+// The same in all data of a unit. Data spaces that run stay as they are, and are added to the others.
+MgErr ReplaceClassValuesInKQ(Gexon* unit, OMUDClass* oldClass, std::set<const DataSpace*>* running);
+void ReplaceClassValuesInDS(DataSpace* dataSpace, OMUDClass* oldClass, OMUDClass* newClass);
 int32_t CountClassValuesInKQ(Gexon* unit, OrNull<const OMUDClass*> cls);

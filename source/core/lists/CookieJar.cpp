@@ -214,7 +214,7 @@ int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie) { return FindEntry(jar, 
     return kNoErr;
 }
 
-MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut)
+MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut)
 {
     Entry* entry = FindEntry(jar, cookie);
     if (!entry)

@@ -30,7 +30,7 @@ MgErr MCDisposeJar(OrNull<MCJar> jar);  // with the cookies that are still live;
 uint32_t MCNewCookie(OrNull<MCJar> jar, const void* info);  // 0: no memory, or the jar is full
 MgErr MCDisposeCookie(OrNull<MCJar> jar, uint32_t cookie, OrNull<void*> infoOut);  // infoOut may be null
 int32_t MCIsACookie(OrNull<MCJar> jar, uint32_t cookie);
-MgErr MCGetCookieInfo(MCJar jar, uint32_t cookie, void* infoOut);
+MgErr MCGetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, void* infoOut);
 MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info);
 // The address stays readable until the jar is disposed, but the record there may end or change at any time.
 MgErr MCGetCookieInfoPtr(OrNull<MCJar> jar, uint32_t cookie, void** infoPtr);

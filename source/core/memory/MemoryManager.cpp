@@ -180,7 +180,7 @@ MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size)
     return size ? DSSetHandleSizeOrNewHandle(handleVariable, size) : DSDisposeHandleAndClear(handleVariable);
 }
 
-MgErr DSCopyBlockToHandle(void* handleVariable, const void* source, uint32_t size)
+MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size)
 {
     if (MgErr err = DSSetHandleSizeOrNewHandle(handleVariable, size))
         return err;
@@ -231,8 +231,8 @@ UHandle DSRecoverHandle(OrNull<const void*> data)
     return found;
 }
 
-MgErr DSCheckHandle(const void* handle) { return IsHandle(handle) ? kNoErr : kHandleErr; }
-int32_t DSIsValidHandle(const void* handle) { return IsHandle(handle); }
+MgErr DSCheckHandle(OrNull<const void*> handle) { return IsHandle(handle) ? kNoErr : kHandleErr; }
+int32_t DSIsValidHandle(OrNull<const void*> handle) { return IsHandle(handle); }
 MgErr DSCheckPtr(OrNull<const void*> pointer) { return pointer ? kNoErr : kHandleErr; }
 uint32_t DSMaxMem() { return 0; }
 
@@ -305,7 +305,7 @@ MgErr AZSetHandleSize(void* handle, uint32_t size) { return DSSetHandleSize(hand
 MgErr AZSetHSzClr(void* handle, uint32_t size) { return DSSetHSzClr(handle, size); }
 MgErr AZHandToHand(void* handleVariable) { return DSHandToHand(handleVariable); }
 UHandle AZRecoverHandle(OrNull<const void*> data) { return DSRecoverHandle(data); }
-MgErr AZCheckHandle(const void* handle) { return DSCheckHandle(handle); }
+MgErr AZCheckHandle(OrNull<const void*> handle) { return DSCheckHandle(handle); }
 MgErr AZCheckPtr(OrNull<const void*> pointer) { return DSCheckPtr(pointer); }
 uint32_t AZMaxMem() { return DSMaxMem(); }
 MgErr AZMemStats(OrNull<MemStatsRec*> stats) { return DSMemStats(stats); }

@@ -42,7 +42,7 @@ uint32_t DSGetHandleSize(const void* handle);
 [[nodiscard]] MgErr DSSetHandleSizeOrNewHandle(void* handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSResizeHandleClr(void* handleVariable, uint32_t size);
 [[nodiscard]] MgErr DSSetHandleSizeOrDispose(void* handleVariable, uint32_t size);  // size 0 disposes
-[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, const void* source, uint32_t size);
+[[nodiscard]] MgErr DSCopyBlockToHandle(void* handleVariable, OrNull<const void*> source, uint32_t size);
 [[nodiscard]] MgErr DSCopyHandle(void* destinationVariable, OrNull<const void*> sourceHandle);  // null source: disposes
 // Replaces the handle by a copy of its own, or by null on failure; the old one still belongs to whoever
 // else holds it.
@@ -50,8 +50,8 @@ uint32_t DSGetHandleSize(const void* handle);
 MgErr DSSwapHandles(void* a, void* b);  // they exchange their data
 
 UHandle DSRecoverHandle(OrNull<const void*> data);  // looks through every handle; null, reported, when none has it
-MgErr DSCheckHandle(const void* handle);    // 0 or kHandleErr, never reported
-int32_t DSIsValidHandle(const void* handle);
+MgErr DSCheckHandle(OrNull<const void*> handle);  // 0 or kHandleErr, never reported
+int32_t DSIsValidHandle(OrNull<const void*> handle);
 MgErr DSCheckPtr(OrNull<const void*> pointer);  // only null is wrong
 uint32_t DSMaxMem();
 MgErr DSMemStats(OrNull<MemStatsRec*> stats);  // 0 or kCorruptErr; null only checks the zone
@@ -73,7 +73,7 @@ uint32_t AZGetHandleSize(const void* handle);
 [[nodiscard]] MgErr AZSetHSzClr(void* handle, uint32_t size);
 [[nodiscard]] MgErr AZHandToHand(void* handleVariable);
 UHandle AZRecoverHandle(OrNull<const void*> data);
-MgErr AZCheckHandle(const void* handle);
+MgErr AZCheckHandle(OrNull<const void*> handle);
 MgErr AZCheckPtr(OrNull<const void*> pointer);
 uint32_t AZMaxMem();
 MgErr AZMemStats(OrNull<MemStatsRec*> stats);

@@ -120,7 +120,7 @@ static void DeliverNotificationEvent(uint32_t cookie, const INotificationEvent* 
     ReleaseNotifier(cookie, notifier);
 }
 
-void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookie)
+void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone)
 {
     uint32_t id = event->ID();
     if (id >= kNotificationEventIDs || gSubscriberCounts[id] == 0)
@@ -129,6 +129,6 @@ void BroadcastNotificationEvent(INotificationEvent* event, int32_t timeoutMs, ui
     if (gNotifierJar.GetCookieList(notifiers))
         return;
     for (int32_t i = 0; i < notifiers.Count(); i++)
-        if (notifiers.At(i) != senderCookie)
+        if (notifiers.At(i) != senderCookieOrNone)
             DeliverNotificationEvent(notifiers.At(i), event, timeoutMs);
 }

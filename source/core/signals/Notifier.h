@@ -47,4 +47,4 @@ MgErr DestroyNotifier(uint32_t cookie);  // kArgErr: no live notifier
 
 // The sender's own notifier, which may be 0, is left out. Handlers run inside the call, so no time limit can cut
 // them short; -1, no limit, is unusual and reported.
-void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookie);
+void BroadcastNotificationEvent(fq::jq::services::INotificationEvent* event, int32_t timeoutMs, uint32_t senderCookieOrNone);

@@ -121,11 +121,14 @@ static uint32_t NewHandler(uint32_t occurrence, OrNull<OccurProc> proc, void* ar
     return handler->cookie;
 }
 
-uint32_t AllocOccurHdlr(uint32_t occurrence, OrNull<OccurProc> proc, OrNull<void*> argument) { return NewHandler(occurrence, proc, argument, false); }
-
-uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OrNull<OccurProc> proc, OrNull<void*> argument)
+uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
 {
-    return NewHandler(occurrence, proc, argument, true);
+    return NewHandler(occurrenceOrNone, proc, argument, false);
+}
+
+uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument)
+{
+    return NewHandler(occurrenceOrNone, proc, argument, true);
 }
 
 MgErr BindOccurHdlr(uint32_t cookie, uint32_t occurrenceCookie, OrNull<OccurProc> proc, OrNull<void*> argument)

@@ -43,10 +43,10 @@ MgErr InterruptSafeOccur(uint32_t occurrence);
 // one, armed again each time, once for every Occur.
 
 // 0: no memory. An occurrence that is 0 or gone leaves the handler unbound.
-uint32_t AllocOccurHdlr(uint32_t occurrence, OrNull<OccurProc> proc, OrNull<void*> argument);
-uint32_t AllocOccurHdlrStrict(uint32_t occurrence, OrNull<OccurProc> proc, OrNull<void*> argument);
+uint32_t AllocOccurHdlr(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
+uint32_t AllocOccurHdlrStrict(uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
 // Also replaces the callback. With an occurrence of 0, or one that is gone, the handler ends up unbound.
-MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrence, OrNull<OccurProc> proc, OrNull<void*> argument);
+MgErr BindOccurHdlr(uint32_t handler, uint32_t occurrenceOrNone, OrNull<OccurProc> proc, OrNull<void*> argument);
 MgErr DeallocOccurHdlr(uint32_t handler);
 // A reset other than 0 ignores what happened to the occurrence before. kOccurGoneErr: the occurrence is gone, and
 // the callback has been called, marked as timed out.

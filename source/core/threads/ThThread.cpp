@@ -128,7 +128,7 @@ bool Spawn(ThThread thread, const char* name) try {
 
 }  // namespace
 
-MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, const char* name)
+MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, OrNull<const char*> name)
 {
     *thread = NewThread(proc, argument);
     if (!*thread)

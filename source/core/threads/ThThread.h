@@ -28,7 +28,7 @@ enum ThPriority : int32_t { kThBackground, kThNormal, kThHigh, kThVeryHigh, kThC
 
 // kMemErr: no memory, no task, or the registry is full; *thread is null then. The record lives on
 // after the thread has ended, until ThThreadDestroy.
-[[nodiscard]] MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, const char* name);
+[[nodiscard]] MgErr ThThreadCreate(ThThread* thread, OrNull<ThThreadProc> proc, OrNull<void*> argument, OrNull<const char*> name);
 void ThThreadDestroy(OrNull<ThThread> thread);
 [[nodiscard]] MgErr ThThreadRegisterCurrent(ThThread* thread);  // adopts the calling task
 void ThInitStartUpThread();

@@ -172,7 +172,7 @@ MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, OrNull<UHandl
     return StoreArrayCopy(*FindArrayStorage(source), source, array);
 }
 
-MgErr CopyArrayHandleToInterface(int32_t, UHandle source, OrNull<IJQArray**> slot)
+MgErr CopyArrayHandleToInterface(int32_t, OrNull<UHandle> source, OrNull<IJQArray**> slot)
 {
     if (!slot) {
         DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : Unhandled NULL apIn");

@@ -15,7 +15,7 @@ MgErr InsertIntoArrayInterface(OrNull<IJQArray**> slot, int32_t dimensions, int3
 // Copies; what was in the destination is released. The first argument says nothing.
 MgErr CopyArrayInterfaceToInterface(int32_t unused, OrNull<IJQData*> source, OrNull<IJQData**> slot);
 MgErr CopyArrayInterfaceToHandle(int32_t unused, OrNull<IJQData*> source, OrNull<UHandle*> array);
-MgErr CopyArrayHandleToInterface(int32_t unused, UHandle source, OrNull<IJQArray**> slot);
+MgErr CopyArrayHandleToInterface(int32_t unused, OrNull<UHandle> source, OrNull<IJQArray**> slot);
 
 // The sizes of another array of as many dimensions.
 MgErr FlatArrayInterfaceResize(OrNull<IJQArray**> slot, OrNull<IJQArray*> sizesOf);

@@ -12,7 +12,7 @@
 TDR* FindArrayStorage(IUnknown* array);
 
 // For SetNewArrayObjectProc.
-[[nodiscard]] MgErr NewArrayObject(const TDR& type, UHandle array, IUnknown** object);
+[[nodiscard]] MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
 [[nodiscard]] MgErr GetUHandleFromJQArrayHack(OrNull<IJQArray*> array, OrNull<UHandle**> slot);
 
@@ -25,7 +25,7 @@ TDR* FindArrayStorage(IUnknown* array);
 bool HasUndescribedElements(IUnknown* array);   // nobody has told even their size
 uint32_t GetArrayElementSize(IJQArray* array);  // 0: nobody has told yet, or an object from outside
 // Stores a copy of an array whose elements are like the object's. kArgErr: its block has no room for as many of those.
-[[nodiscard]] MgErr CopyIntoArrayObject(UHandle source, IJQArray* array);
+[[nodiscard]] MgErr CopyIntoArrayObject(OrNull<UHandle> source, IJQArray* array);
 
 // The first element, or the one at the indices; null for an empty array. kNoSuchElementErr: an index outside.
 [[nodiscard]] MgErr GetArrayElementAddress(OrNull<IJQArray*> array, OrNull<const uint32_t*> indices, OrNull<uint8_t**> address);

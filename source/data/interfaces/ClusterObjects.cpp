@@ -46,14 +46,14 @@ public:
             return kNoSuchFieldErr;
         return StoreValue(m_type.GetEltTD(index), GetElementDataPtr(index), value);
     }
-    MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) override
+    MgErr GetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) override
     {
         const MgErr err = CheckScalar(index, size, value);
         if (!err)
             MoveBlock(GetElementDataPtr(index), value, size);
         return err;
     }
-    MgErr SetScalarElement(uint32_t index, uint32_t size, void* value) override
+    MgErr SetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) override
     {
         const MgErr err = CheckScalar(index, size, value);
         if (!err)

@@ -92,36 +92,36 @@ public:
         const bool isByte = !((length ^ 1) | !text | !Slot());
         return isByte && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
-    MgErr Insert(uint32_t position, OrNull<const uint8_t*> text, uint32_t length) override
+    MgErr Insert(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) override
     {
-        if (!text || !length || !Slot() || position > Length() || length > kMaxLength - Length())
+        if (!text || !length || !Slot() || offset > Length() || length > kMaxLength - Length())
             return kArgErr;
         return CodeOf([&]() -> MgErr {
             const uint32_t oldLength = Length();
             const SourceText source(*Slot(), text, length);
             if (const MgErr err = Grow(oldLength + length))
                 return err;
-            uint8_t* const at = Bytes() + position;
-            MoveBlock(at, at + length, oldLength - position);
+            uint8_t* const at = Bytes() + offset;
+            MoveBlock(at, at + length, oldLength - offset);
             MoveBlock(source.Get(), at, length);
             (**Slot())->cnt = oldLength + length;
             return kNoErr;
         });
     }
-    MgErr Replace(uint32_t position, OrNull<const uint8_t*> text, uint32_t length) override
+    MgErr Replace(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) override
     {
-        if (!text || !IsPart(position, length))
+        if (!text || !IsPart(offset, length))
             return kArgErr;
-        MoveBlock(text, Bytes() + position, std::min(length, Length() - position));
+        MoveBlock(text, Bytes() + offset, std::min(length, Length() - offset));
         return kNoErr;
     }
-    MgErr Erase(uint32_t position, uint32_t length) override
+    MgErr Erase(uint32_t offset, uint32_t length) override
     {
-        if (!IsPart(position, length))
+        if (!IsPart(offset, length))
             return kArgErr;
-        const uint32_t erased = std::min(length, Length() - position);
-        uint8_t* const at = Bytes() + position;
-        MoveBlock(at + erased, at, Length() - position - erased);
+        const uint32_t erased = std::min(length, Length() - offset);
+        uint8_t* const at = Bytes() + offset;
+        MoveBlock(at + erased, at, Length() - offset - erased);
         (**Slot())->cnt -= erased;
         return kNoErr;
     }
@@ -134,21 +134,21 @@ public:
         return kNoErr;
     }
 
-    MgErr SetIJQString(const IJQString* text) override
+    MgErr SetIJQString(OrNull<const IJQString*> text) override
     {
         return WithText(text, [this](auto... source) { return Set(source...); });
     }
-    MgErr AppendIJQString(const IJQString* text) override
+    MgErr AppendIJQString(OrNull<const IJQString*> text) override
     {
         return WithText(text, [this](auto... source) { return Append(source...); });
     }
-    MgErr InsertIJQString(uint32_t position, const IJQString* text) override
+    MgErr InsertIJQString(uint32_t offset, OrNull<const IJQString*> text) override
     {
-        return WithText(text, [=, this](auto... source) { return Insert(position, source...); });
+        return WithText(text, [=, this](auto... source) { return Insert(offset, source...); });
     }
-    MgErr ReplaceIJQString(uint32_t position, const IJQString* text) override
+    MgErr ReplaceIJQString(uint32_t offset, OrNull<const IJQString*> text) override
     {
-        return WithText(text, [=, this](auto... source) { return Replace(position, source...); });
+        return WithText(text, [=, this](auto... source) { return Replace(offset, source...); });
     }
 
     MgErr GetCapacity(OrNull<uint32_t*> capacity) override
@@ -160,12 +160,12 @@ public:
     }
     MgErr SetCapacity(uint32_t capacity) override { return ReserveLStrCapacity(Slot(), capacity); }
     int32_t IsEmpty() override { return !Length(); }
-    MgErr SubString(uint32_t position, uint32_t length, OrNull<IJQString**> part) override
+    MgErr SubString(uint32_t offset, uint32_t length, OrNull<IJQString**> part) override
     {
-        if (!part || position >= Length() || length > INT32_MAX)
+        if (!part || offset >= Length() || length > INT32_MAX)
             return kArgErr;
-        const uint8_t* const text = Bytes() + position;
-        length = std::min(length, Length() - position);
+        const uint8_t* const text = Bytes() + offset;
+        length = std::min(length, Length() - offset);
         if (*part)
             return (*part)->Set(text, length);
         LStrHandle string = nullptr;
@@ -185,11 +185,11 @@ public:
         *length = Length();
         return kNoErr;
     }
-    MgErr GetElement(uint32_t position, OrNull<uint8_t*> byte) override
+    MgErr GetElement(uint32_t offset, OrNull<uint8_t*> byte) override
     {
-        if (!byte || position >= Length())
+        if (!byte || offset >= Length())
             return kArgErr;
-        *byte = Bytes()[position];
+        *byte = Bytes()[offset];
         return kNoErr;
     }
 
@@ -297,7 +297,7 @@ MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*
     });
 }
 
-MgErr NewStringObject(const void* text, uint32_t length, IJQString** object)
+MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object)
 {
     return CodeOf([=] {
         const TDR& type = GetStringTD();

@@ -6,7 +6,7 @@
 // Data: the slot of the string's handle. An object that neither copies nor owns works in the slot.
 [[nodiscard]] MgErr JQStringInterfaceFactory(OrNull<IJQTypeDescriptor*> typeDesc, OrNull<void*> data, bool makeCopy, bool interfaceOwnsData,
                                              OrNull<IJQData**> object);
-[[nodiscard]] MgErr NewStringObject(const void* text, uint32_t length, IJQString** object);
+[[nodiscard]] MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** object);
 
 // Makes room for so many bytes and keeps the text; a new string is empty. It never shrinks.
 [[nodiscard]] MgErr ReserveLStrCapacity(OrNull<LStrHandle*> string, uint32_t capacity);

@@ -80,12 +80,12 @@ private:
 };
 }
 
-void LockFlat(void* datum, void* copy, const DSTM* map, int32_t index, UHandle list)
+void LockFlat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list)
 {
     HandleList(list, true).Convert(map->GetTME(index).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }
 
-void UnlockUnflat(void* datum, void* copy, const DSTM* map, int32_t index, UHandle list)
+void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t index, UHandle list)
 {
     HandleList(list, false).Convert(map->GetTME(index).GetTD(), static_cast<uint8_t*>(datum), static_cast<uint8_t*>(copy));
 }
@@ -109,7 +109,7 @@ static int32_t CountHandles(const TDR& type, OrNull<const uint8_t*> datum, int32
     return 1;
 }
 
-int32_t CountDSHandlesDSTM(const DSTM* map, int32_t index, const void* datum, int32_t* count)
+int32_t CountDSHandlesDSTM(const DSTM* map, int32_t index, OrNull<const void*> datum, int32_t* count)
 {
     *count = 0;
     return CountHandles(map->GetTME(index).GetTD(), static_cast<const uint8_t*>(datum), count);

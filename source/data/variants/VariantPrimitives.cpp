@@ -52,7 +52,7 @@ static MgErr ReadFlatDatum(OrNull<LStrHandle> flat, const TDR& type, OrNull<JqVa
     return err || !variant ? err : SetJqVariantSlotContents(variant, datum.GetData(), type);
 }
 
-MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, UHandle type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller)
+MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller)
 {
     const JQContext* const context = caller ? Component<IGexon>::Get().GetContext(caller) : nullptr;
     TDR datumTD;
@@ -84,7 +84,7 @@ static MgErr Flatten(OrNull<const JqVariant*> variant, LStrHandle* flat, uint32_
     return text ? DSDisposeHandle(std::exchange(*flat, text)) : kMemErr;
 }
 
-MgErr JqVariantFlattenExp(const JqVariant* variant, OrNull<LStrHandle*> flat, uint32_t version)
+MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, uint32_t version)
 {
     return flat ? CodeOf([=] { return Flatten(variant, flat, version); }) : kArgErr;
 }
@@ -100,7 +100,7 @@ static MgErr UnFlatten(JqVariant** variant, OrNull<const void*> bytes, uint32_t 
     return err;
 }
 
-MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn)
+MgErr JqVariantUnFlattenExp(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn)
 {
     constexpr uint32_t kThisMachines = UINT32_MAX;
     const JQContext* const context = Component<IAppServerExec>::Get().GetContextFromAppRef(appRefOrOwn ? appRefOrOwn : kThisMachines);
@@ -109,7 +109,7 @@ MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t len
     return CodeOf([=] { return UnFlatten(variant, bytes, length, version, context); });
 }
 
-MgErr JqVariantGetContentsAsText(const JqVariant*, int32_t, OrNull<LStrHandle*> text) { return text ? kNotSupportedErr : kNoErr; }
+MgErr JqVariantGetContentsAsText(OrNull<const JqVariant*>, int32_t, OrNull<LStrHandle*> text) { return text ? kNotSupportedErr : kNoErr; }
 
 static MgErr ReadTypeString(OrNull<UHandle> type, TDR* td)
 {
@@ -125,7 +125,7 @@ static MgErr ReadTypeString(OrNull<UHandle> type, TDR* td)
     return *td ? kNoErr : kFlattenedDataErr;
 }
 
-MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant)
+MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant)
 {
     return CodeOf([=] {
         TDR td;

@@ -13,7 +13,7 @@ MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, co
 MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant);
 
 // With a type as diagrams have it; either output may be null. After a failure the variant is empty.
-MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, UHandle type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller);
+MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller);
 MgErr ConvertJqVariantToFlatGData(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, OrNull<UHandle*> type);
 
 // Without a map, the value is a variant itself. The flags may be null. kNoAttributeErr
@@ -27,11 +27,11 @@ MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, OrNull<cons
 
 extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.
-MgErr JqVariantFlattenExp(const JqVariant* variant, OrNull<LStrHandle*> flat, uint32_t version);
+MgErr JqVariantFlattenExp(OrNull<const JqVariant*> variant, OrNull<LStrHandle*> flat, uint32_t version);
 // In the context of an application that is referred to; 0: the engine's own. kBadAppRefErr: there is none.
-MgErr JqVariantUnFlattenExp(JqVariant** variant, const void* bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn);
+MgErr JqVariantUnFlattenExp(JqVariant** variant, OrNull<const void*> bytes, uint32_t length, uint32_t version, uint32_t appRefOrOwn);
 // The default value of a type as diagrams have it; null and the empty array leave the variant empty. kFlattenedDataErr: a damaged type.
-MgErr TypeStringToJqVariant(UHandle type, JqVariant** variant);
+MgErr TypeStringToJqVariant(OrNull<UHandle> type, JqVariant** variant);
 // kNotSupportedErr: variants have no text here; kNoErr: nobody wants it.
-MgErr JqVariantGetContentsAsText(const JqVariant* variant, int32_t unused, OrNull<LStrHandle*> text);
+MgErr JqVariantGetContentsAsText(OrNull<const JqVariant*> variant, int32_t unused, OrNull<LStrHandle*> text);
 }

@@ -42,15 +42,15 @@ XMLDataReader::XMLDataReader(std::string_view text, OrNull<const JQContext*> con
 
 // Tags
 
-uint32_t XMLDataReader::Find(std::string_view text, uint32_t offset, MgErr notFound) const
+uint32_t XMLDataReader::Find(std::string_view text, uint32_t offset, MgErr errorIfMissing) const
 {
     const size_t found = m_text.find(text, offset);
-    return found == m_text.npos ? Fail(notFound), 0 : found;
+    return found == m_text.npos ? Fail(errorIfMissing), 0 : found;
 }
 
-XMLDataReader::Tag XMLDataReader::PeekTag(MgErr notFound) const
+XMLDataReader::Tag XMLDataReader::PeekTag(MgErr errorIfMissing) const
 {
-    const uint32_t start = Find("<", m_position, notFound), end = Find(">", start, notFound);
+    const uint32_t start = Find("<", m_position, errorIfMissing), end = Find(">", start, errorIfMissing);
     const std::string_view inside(m_text.data() + start + 1, end - start - 1);
     if (inside.ends_with('/'))
         return {inside.substr(0, inside.size() - 1), TagKind::kEmpty, start};

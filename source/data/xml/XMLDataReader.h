@@ -28,7 +28,7 @@ public:
     std::string_view ReadElement();  // the next one as it stands, with all that is inside
     // A cluster by the labels of its fields, in any order. Fields without an element get their default value; a cluster that
     // has not even a label stays as it is.
-    void ReadClusterData(const TDRCluster& type, OrNull<void*> data);
+    void ReadClusterData(const TDRCluster& type, void* data);
 
 private:
     enum class TagKind { kStart, kEnd, kEmpty };
@@ -45,8 +45,8 @@ private:
     };
 
     [[noreturn]] static void Fail(MgErr err);
-    uint32_t Find(std::string_view text, uint32_t offset, MgErr notFound) const;
-    Tag PeekTag(MgErr notFound = kXMLNoChildErr) const;
+    uint32_t Find(std::string_view text, uint32_t offset, MgErr errorIfMissing) const;
+    Tag PeekTag(MgErr errorIfMissing = kXMLNoChildErr) const;
     Tag GetNextTag();
     Tag FindFirstTag();  // of a value
     void SkipToEndOf(const Tag& tag);
@@ -65,16 +65,16 @@ private:
     void CloseVariantWrappers(uint32_t depth);
 
     void ReadValue(std::string_view element, const TDR& type, void* data);
-    void ReadNumber(std::string_view element, TDTypeCode code, OrNull<void*> data);
-    void ReadEnum(std::string_view element, const TDR& type, OrNull<void*> data);
+    void ReadNumber(std::string_view element, TDTypeCode code, void* data);
+    void ReadEnum(std::string_view element, const TDR& type, void* data);
     void ReadFixedPoint(const TDR& type, void* data);
     void ReadString(std::string_view element, const TDR& type, void* data);
     void ReadPath(std::string_view element, void* data);
     void ReadArray(std::string_view element, const TDR& type, void* data);
-    void ReadArrayInterface(std::string_view element, const TDR& type, OrNull<void*> data);
+    void ReadArrayInterface(std::string_view element, const TDR& type, void* data);
     void ReadElements(const TDR& type, void* data, const int32_t* sizes);
     void SkipSample();
-    void ReadCluster(std::string_view element, const TDRCluster& type, OrNull<void*> data);
+    void ReadCluster(std::string_view element, const TDRCluster& type, void* data);
     void ReadVariant(JqVariant** slot, OrNull<const JqVariant*> variantTemplate);
     void ReadMeasureData(std::string_view element, const TDR& type, void* data);
     void ReadOldWaveform(const TDR& cluster, void* data);

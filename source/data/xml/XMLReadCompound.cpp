@@ -102,7 +102,7 @@ void XMLDataReader::ReadElements(const TDR& type, void* data, const int32_t* siz
     }
 }
 
-void XMLDataReader::ReadArrayInterface(std::string_view element, const TDR& type, OrNull<void*> data)
+void XMLDataReader::ReadArrayInterface(std::string_view element, const TDR& type, void* data)
 {
     const TDRArray plain{TDRArrayBase(type)};
     TempDatum array;
@@ -113,7 +113,7 @@ void XMLDataReader::ReadArrayInterface(std::string_view element, const TDR& type
 
 // Clusters
 
-void XMLDataReader::ReadCluster(std::string_view element, const TDRCluster& type, OrNull<void*> data)
+void XMLDataReader::ReadCluster(std::string_view element, const TDRCluster& type, void* data)
 {
     if (ReadCount("NumElts") != int32_t(type.GetNumElts()))
         Fail(kXMLBadValueErr);
@@ -152,7 +152,7 @@ static bool IsXMLFieldOfType(std::string_view element, const TDR& type)
     return isInteger ? element == XMLElementName(type) : XMLElementFits(element, type);
 }
 
-void XMLDataReader::ReadClusterData(const TDRCluster& type, OrNull<void*> data)
+void XMLDataReader::ReadClusterData(const TDRCluster& type, void* data)
 {
     if (FindFirstTag().name != "Cluster")
         Fail(kXMLMismatchErr);

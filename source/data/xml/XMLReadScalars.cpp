@@ -16,7 +16,7 @@ static bool TextToNumber(std::string_view text, TDTypeCode code, OrNull<void*> d
     return NarrowStringToNumCore(text.data(), int32_t(text.size()), code, data, &format, '.');
 }
 
-void XMLDataReader::ReadNumber(std::string_view element, TDTypeCode code, OrNull<void*> data)
+void XMLDataReader::ReadNumber(std::string_view element, TDTypeCode code, void* data)
 {
     const int16_t format = code >= kTCFloat32 ? FixedKCode(0) : int16_t(code >= kTCUInt8 ? kUnsignedKCode : kDecimalKCode);
     if (!TextToNumber(ReadVal(element), code, data, format))
@@ -24,7 +24,7 @@ void XMLDataReader::ReadNumber(std::string_view element, TDTypeCode code, OrNull
 }
 
 // An item matches when it begins with the text. The first number that is none of an item stays; others are brought to it.
-void XMLDataReader::ReadEnum(std::string_view element, const TDR& type, OrNull<void*> data)
+void XMLDataReader::ReadEnum(std::string_view element, const TDR& type, void* data)
 {
     const TDREnum items = TDRBasicNumeric(type).GetEnum();
     const int32_t count = items.GetNumStrings();

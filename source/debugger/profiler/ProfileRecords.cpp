@@ -180,12 +180,12 @@ static void Note(ProfRec::Figures* figures, uint32_t value, uint32_t count)
     figures->maximum = count ? std::max(figures->maximum, value) : value;
 }
 
-void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& type, GlobProfRec* record)
+void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& typeOrNone, GlobProfRec* record)
 {
-    if (!gKQProfile.withMemory || !data || !type)
+    if (!gKQProfile.withMemory || !data || !typeOrNone)
         return;
     int32_t blocks = 0, bytes = 0;
-    CompleteDataSize(data, type.DataSize(), type, &blocks, &bytes);
+    CompleteDataSize(data, typeOrNone.DataSize(), typeOrNone, &blocks, &bytes);
     Note(&record->bytes, uint32_t(bytes), record->accesses);
     Note(&record->blocks, uint32_t(blocks), record->accesses);
 }

@@ -29,4 +29,4 @@ public:
 void EndProfiledRun(OrNull<const QElement*> caller, DSHeader* header);  // takes the profile lock
 void ProfStartGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);  // the record may be null; so below
 void ProfStopGlobalAccess(OrNull<QElement*> clump, OrNull<GlobProfRec*> record);
-void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& type, GlobProfRec* record);
+void UpdateGlobalAccessMemory(OrNull<const void*> data, const TDR& typeOrNone, GlobProfRec* record);

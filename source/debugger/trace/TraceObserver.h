@@ -16,7 +16,7 @@ public:
     bool IsAttached(TracingThing thing) const { return m_isAttached[thing]; }
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> a, QElement* caller, OrNull<QElement*> running) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* caller, OrNull<QElement*> running) override;
     void SuspendExecution(QElement* clump) override;
     void SuspendExecution(OrNull<EContext*> runner, QElement* clump) override;
     void SuspendExecutionAndSync(EContext* runner, QElement* clump) override;

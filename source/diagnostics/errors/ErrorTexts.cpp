@@ -288,7 +288,7 @@ static int32_t RoomOf(int32_t a, int32_t b)
     return 0;
 }
 
-int32_t GGetAllErrorFamilies(LStrArrayHandle names, LStrArrayHandle displayNames)
+int32_t GGetAllErrorFamilies(OrNull<LStrArrayHandle> names, OrNull<LStrArrayHandle> displayNames)
 {
     if (!IsThere(names, "familyNames") || !IsThere(displayNames, "familyDisplayNames"))
         return 0;
@@ -311,7 +311,7 @@ void GGetNumErrorCodesInFamily(OrNull<LStrHandle> family, OrNull<int32_t*> numbe
         *number = WithAllTexts([&](const ErrorCodeCache& cache) { return int32_t(cache.GetCodesInFamily(TextOf(family)).size()); }, 0);
 }
 
-int32_t GGetErrorCodes(OrNull<LStrHandle> family, Int32ArrayHandle codes, LStrArrayHandle texts)
+int32_t GGetErrorCodes(OrNull<LStrHandle> family, OrNull<Int32ArrayHandle> codes, OrNull<LStrArrayHandle> texts)
 {
     if (!IsThere(family, "inputFamilyName") || !IsThere(codes, "ecArray") || !IsThere(texts, "errMsgArray"))
         return 0;

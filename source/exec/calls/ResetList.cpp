@@ -253,7 +253,7 @@ void EntryReset::TellOthers() const
 
 }  // namespace
 
-DSHeader* RemQEKQEntry(QElement* clump, KQEntryRec* entry)
+DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry)
 {
     DSHeader* const header = HeaderOf(entry);
     if (CloneListInstances(header))

@@ -12,7 +12,7 @@ extern "C" {
 // Takes a clump that waits for a unit, is queued or runs in it out of it; null stands for the whole unit.
 // Null: nothing of the unit has to end first. Else the header of the data space that is now being reset, the unit's own
 // or that of a clone. Any thread.
-DSHeader* RemQEKQEntry(QElement* clump, KQEntryRec* entry);
+DSHeader* RemQEKQEntry(OrNull<QElement*> clump, KQEntryRec* entry);
 
 }
 

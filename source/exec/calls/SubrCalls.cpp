@@ -68,7 +68,7 @@ DSHeader* ReentrantSubroutineKQAcquireDSStaticProc(DSHeader* header, QElement* c
 {
     if (IsStopped(BeginTurn(caller), caller))
         return Refuse(caller);
-    *header->entry.busy = 1;
+    (void)TryTake(header);  // it is this caller's alone
     return EnterSubroutine(header, caller);
 }
 

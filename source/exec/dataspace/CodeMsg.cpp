@@ -283,7 +283,7 @@ DSHeader* CodeResetMsg(DataSpace* dataSpace, OrNull<QElement*> clump)
     return running;
 }
 
-void CodeErrorStopMsg(DataSpace* dataSpace, int32_t node, MgErr error, Gexon* unit)
+void CodeErrorStopMsg(DataSpace* dataSpace, ErrorNode node, MgErr error, Gexon* unit)
 {
     if (!IsCompileBad(dataSpace->Header()))
         CallProc<int32_t>(dataSpace, kProcErrorStop, 0, node, error, unit);
@@ -304,22 +304,22 @@ MgErr CodeSetAllDfltsMsg(DataSpace* dataSpace, Bool32 toDefault) { return CallGo
 
 MgErr CodeDCODfltMsg(DataSpace* dataSpace, int32_t element, bool toDefault)
 {
-    return CallGoodProc(dataSpace, kProcDefault, element, toDefault);
+    return CallGoodProc(dataSpace, kProcDefault, element, Bool32(toDefault));
 }
 
-MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, void* source)
+MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> source)
 {
     return CallGoodProc(dataSpace, kProcCopyToOp, element, source, int32_t(kTransferAlways), 0);
 }
 
-MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, void* destination, TransferMode mode)
+MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> destination, TransferMode mode)
 {
     return CallGoodProc(dataSpace, kProcCopyFrOp, element, destination, mode);
 }
 
-int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* c)
+int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument)
 {
-    return IsCompileBad(dataSpace->Header()) ? 0 : CallProc<int32_t>(dataSpace, kProcCompare, 0, a, b, c);
+    return IsCompileBad(dataSpace->Header()) ? 0 : CallProc<int32_t>(dataSpace, kProcCompare, 0, a, b, argument);
 }
 
 MgErr CallFPDCOCopyProc(OrNull<DataSpace*> dataSpace, int32_t element, void* source, void* destination)

@@ -32,9 +32,9 @@ static void FreeObject(DataSpace* dataSpace)
     delete dataSpace;
 }
 
-static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t size, DSTM* typeMap)
+static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t size, DSTM* typeMap, uint32_t room)
 {
-    if (const MgErr err = AlignedBlockAlloc(&dataSpace->m_block, dataSpace->m_alignment, size))
+    if (const MgErr err = AlignedBlockAlloc(&dataSpace->m_block, dataSpace->m_alignment, size, room))
         return err;
     DSHeader* const header = dataSpace->m_header = reinterpret_cast<DSHeader*>(dataSpace->m_block.data);
     const MgErr err = DataSpaceInflateDefaults(dataSpace, typeMap);
@@ -47,7 +47,8 @@ static MgErr FillNewDataSpace(DataSpace* dataSpace, OrNull<Gexon*> unit, int32_t
     return err;
 }
 
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMap)
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault, OrNull<DSTM*> typeMap,
+                           uint32_t room)
 {
     if (!typeMap)
         typeMap = ExecUnits().GetDSTM(unit);
@@ -64,7 +65,7 @@ DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, i
     }
     AlignedBlockInit(&dataSpace->m_block);
     dataSpace->m_alignment = alignment;
-    *err = FillNewDataSpace(dataSpace, unit, sizeOrDefault, typeMap);
+    *err = FillNewDataSpace(dataSpace, unit, sizeOrDefault, typeMap, room);
     if (!*err)
         return dataSpace;
     DataSpaceDispose(dataSpace);

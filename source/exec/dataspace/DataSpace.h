@@ -36,8 +36,9 @@ public:
 };
 
 // These give null after an error, which goes to *err: kMemErr, or that of the first datum that could not be filled.
-// Without a type map, the unit's own. A size below 1: what the map needs.
-DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault = 0, OrNull<DSTM*> typeMap = nullptr);
+// Without a type map, the unit's own. A size below 1: what the map needs. Room: see AlignedBlockAlloc.
+DataSpace* DataSpaceCreate(MgErr* err, OrNull<Gexon*> unit, int32_t alignment, int32_t sizeOrDefault = 0, OrNull<DSTM*> typeMap = nullptr,
+                           uint32_t room = 0);
 // With the data of the source. The unit has an equal type map.
 DataSpace* DataSpaceClone(MgErr* err, Gexon* unit, DataSpace* source);
 // With the saved data of a unit's file, in the order of the map.

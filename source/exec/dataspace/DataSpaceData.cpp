@@ -4,6 +4,7 @@
 #include "core/JQExcept.h"
 #include "config/Settings.h"
 #include "exec/dataspace/DataSpace.h"
+#include "exec/dataspace/FirstInit.h"
 #include "context/KQTypes.h"
 #include "exec/interfaces/IExecKQ.h"
 #include "text/streams/InputBuf.h"
@@ -167,6 +168,6 @@ DataSpace* DataSpaceCreateFromFlatData(MgErr* err, Gexon* unit, int32_t alignmen
 {
     const bool source = IsKeptAsSource(unit);
     const uint32_t version = source ? ExecUnits().GetSrcAPIVersion(unit) : ExecUnits().GetObjAPIVersion(unit);
-    DataSpace* const dataSpace = DataSpaceCreate(err, unit, alignment, 0, source ? ExecUnits().GetDSTMSrc(unit) : nullptr);
+    DataSpace* const dataSpace = DataSpaceCreate(err, unit, alignment, 0, source ? ExecUnits().GetDSTMSrc(unit) : nullptr, kRoomForFirstInit);
     return FilledOrNull(err, dataSpace, [&] { return ReadAll(dataSpace, buffer, size, readerOptions, version); });
 }

@@ -180,21 +180,21 @@ private:
 
 class Debuggee final : public IDebuggee {
 public:
-    void ChangeNodeDebugSettings(DSHeader* header, int32_t node, NodeDebugFlags flags, bool on) override
+    void ChangeNodeDebugSettings(DSHeader* header, int32_t nodeOrAll, NodeDebugFlags flags, bool on) override
     {
         const int32_t count = header->debugNodeCount;
-        if (node != -1 && (node < 1 || node >= count))
+        if (nodeOrAll != -1 && (nodeOrAll < 1 || nodeOrAll >= count))
             return;
-        const int32_t first = node == -1 ? 1 : node;
-        for (int32_t i = first; i < (node == -1 ? count : node + 1); i++)
+        const int32_t first = nodeOrAll == -1 ? 1 : nodeOrAll;
+        for (int32_t i = first; i < (nodeOrAll == -1 ? count : nodeOrAll + 1); i++)
             Change(EntryOf(header, i)[kFlags], flags, on);
         if (first == kUnitNode)
             DSRecalcNeedsDebugCheck(header);
     }
 
-    void ChangeTempBreakPoint(DSHeader* header, int32_t node, bool on) override
+    void ChangeTempBreakPoint(DSHeader* header, int32_t nodeOrAll, bool on) override
     {
-        ChangeNodeDebugSettings(header, node, kNodeTempBreak, on);
+        ChangeNodeDebugSettings(header, nodeOrAll, kNodeTempBreak, on);
     }
 
     void ChangeProbeFlag(DSHeader* header, int32_t node, uint8_t probeFlags, bool on) override
@@ -245,13 +245,13 @@ public:
             EntryOf(clone, node)[kFlags] = FlagsOf(source, node) & (kNodeSignalBreak | kNodeBreak);
     }
 
-    void PrimeNodes(DSHeader* header, int32_t firstNode, int32_t count) override
+    void PrimeNodes(DSHeader* header, int32_t firstNodeOrAll, int32_t count) override
     {
         if (gNewStyleNodeDebug)
-            return PrimeAllQElements(header, firstNode);
-        firstNode = firstNode == -1 ? 1 : std::max(firstNode, 0);
-        for (int32_t left = std::min(count, header->debugNodeCount - firstNode); left > 0; left--)
-            SetNodeHState(header, firstNode++, 1);
+            return PrimeAllQElements(header, firstNodeOrAll);
+        firstNodeOrAll = firstNodeOrAll == -1 ? 1 : std::max(firstNodeOrAll, 0);
+        for (int32_t left = std::min(count, header->debugNodeCount - firstNodeOrAll); left > 0; left--)
+            SetNodeHState(header, firstNodeOrAll++, 1);
     }
 
     void PrimeQElements(DSHeader* header, const std::set<int32_t>& elements) override

@@ -39,8 +39,8 @@ FLAGS(NodeDebugFlags)
 class IDebuggee {
 public:
     // The debugger's requests. Nodes count from 1; -1 stands for all of them. Numbers that name no node do nothing.
-    virtual void ChangeNodeDebugSettings(DSHeader*, int32_t node, NodeDebugFlags flags, bool on) {}
-    virtual void ChangeTempBreakPoint(DSHeader*, int32_t node, bool on) {}
+    virtual void ChangeNodeDebugSettings(DSHeader*, int32_t nodeOrAll, NodeDebugFlags flags, bool on) {}
+    virtual void ChangeTempBreakPoint(DSHeader*, int32_t nodeOrAll, bool on) {}
     virtual void ChangeProbeFlag(DSHeader*, int32_t node, uint8_t probeFlags, bool on) {}
     virtual uint8_t ProbeFlag(DSHeader*, const SStepArgs*) { return 0; }
     virtual NodeDebugFlags SStepFlag(DSHeader*, int32_t node) { return kNodeUnmarked; }
@@ -48,7 +48,7 @@ public:
     virtual int32_t LoadSStepFlags(DSHeader*, int32_t count, const uint8_t* flags) { return 0; }  // of all nodes, or nothing changes
     virtual int32_t RemoveBreakPoints(DSHeader*) { return 0; }                // only counts the nodes that have one
     virtual void CopyHiliteTableInfo(DSHeader* clone, const DSHeader* source) {}  // break points, and nothing else
-    virtual void PrimeNodes(DSHeader*, int32_t firstNode, int32_t count) {}
+    virtual void PrimeNodes(DSHeader*, int32_t firstNodeOrAll, int32_t count) {}
     virtual void PrimeQElements(DSHeader*, const std::set<int32_t>& elements) {}
     virtual void SetOpenFPWhenSteppedIn(DSHeader*, int32_t node) {}           // the unit called there pauses as it begins
     virtual void ForgetStepsInto(DSHeader*) {}                                // no called unit does so any more

@@ -9,7 +9,7 @@
 
 using namespace fq::jq::remoteobject;
 
-RemoteKQObj::RemoteKQObj(uint32_t rDomain, bool isServer)
+RemoteKQObj::RemoteKQObj(RDomain rDomain, bool isServer)
     : RemoteObj(rDomain, isServer), m_builder(this, nullptr, ServerRef(), rDomain)
 {
     OrThrow(RemoteObj::AddRChannel(&m_toItself));
@@ -17,10 +17,10 @@ RemoteKQObj::RemoteKQObj(uint32_t rDomain, bool isServer)
 
 RemoteKQObj::~RemoteKQObj() { RemoteObj::RemoveRChannel(&m_toItself); }
 
-void RemoteKQObj::SetServerRef(uint32_t ref)
+void RemoteKQObj::SetServerRef(uint32_t refOrNone)
 {
-    RemoteObj::SetServerRef(ref);
-    m_builder.SetServerRef(ref);
+    RemoteObj::SetServerRef(refOrNone);
+    m_builder.SetServerRef(refOrNone);
 }
 
 MgErr RemoteKQObj::AddRChannel(OrNull<RChannel*> channel)

@@ -12,14 +12,14 @@
 class RemoteKQObj : public fq::jq::remoteobject::RemoteObj {
 public:
     // The server is the object of the engine where the unit runs. Throws std::bad_alloc.
-    RemoteKQObj(uint32_t rDomain, bool isServer);
+    RemoteKQObj(RDomain rDomain, bool isServer);
     ~RemoteKQObj() override;
 
     virtual DataSpace* DataBlock() const = 0;
     virtual Gexon* OwnerKQ() const = 0;
 
     bool InheritsFrom(QuadChar type) const override { return type == MakeQuadChar("RKQO"); }
-    void SetServerRef(uint32_t ref) override;
+    void SetServerRef(uint32_t refOrNone) override;
     virtual fq::jq::remoteobject::TxBuilder* GetTxBuilder() { return &m_builder; }
 
     MgErr AddRChannel(OrNull<fq::jq::remoteobject::RChannel*> channel) override;

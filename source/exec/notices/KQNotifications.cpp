@@ -9,26 +9,31 @@ template <class Event, class... Args> static void Notify(uint32_t sender, Args..
     BroadcastNotificationEvent(&event, kNoTimeout, sender);
 }
 
-void Notify_KQExecStateIsChanged(Gexon* unit, KQExecState stateBefore, KQExecState state, uint32_t senderCookie)
+void Notify_KQExecStateIsChanged(Gexon* unit, KQExecState stateBefore, KQExecState state, uint32_t senderCookieOrNone)
 {
-    Notify<KQExecStateIsChanged>(senderCookie, unit, stateBefore, state);
+    Notify<KQExecStateIsChanged>(senderCookieOrNone, unit, stateBefore, state);
 }
-void Notify_KQExecStateReserved(Gexon* unit, bool running, KQExecState stateBefore, uint32_t senderCookie)
+void Notify_KQExecStateReserved(Gexon* unit, bool running, KQExecState stateBefore, uint32_t senderCookieOrNone)
 {
-    Notify<KQExecStateReserved>(senderCookie, unit, stateBefore, running);
+    Notify<KQExecStateReserved>(senderCookieOrNone, unit, stateBefore, running);
 }
-void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookie) { Notify<KQExecStateClearReserved>(senderCookie, unit); }
-void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookie) { Notify<KQExecStateIsFreeRun>(senderCookie, unit, on); }
-void Notify_KQExecStateSetKQIdle(Gexon* unit, KQExecState state, uint32_t senderCookie) { Notify<KQExecStateSetKQIdle>(senderCookie, unit, state); }
-void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookie) { Notify<KQExecDSRunStateChanged>(senderCookie, unit); }
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t senderCookie)
+void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookieOrNone) { Notify<KQExecStateClearReserved>(senderCookieOrNone, unit); }
+void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookieOrNone) { Notify<KQExecStateIsFreeRun>(senderCookieOrNone, unit, on); }
+
+void Notify_KQExecStateSetKQIdle(Gexon* unit, KQExecState state, uint32_t senderCookieOrNone)
 {
-    Notify<DCOExecValueChanged>(senderCookie, unit, element, flag);
+    Notify<KQExecStateSetKQIdle>(senderCookieOrNone, unit, state);
 }
 
-void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookie)
+void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookieOrNone) { Notify<KQExecDSRunStateChanged>(senderCookieOrNone, unit); }
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool flag, uint32_t senderCookieOrNone)
 {
-    Notify<DCOOperateValueChanged>(senderCookie, unit, element);
+    Notify<DCOExecValueChanged>(senderCookieOrNone, unit, element, flag);
+}
+
+void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookieOrNone)
+{
+    Notify<DCOOperateValueChanged>(senderCookieOrNone, unit, element);
 }
 
 void ReportLeakedKQNotificationEvents()

@@ -58,13 +58,13 @@ struct DCOOperateValueChanged final : KQNotificationOf<struct DCOOperateValueCha
     uint32_t element;
 };
 
-void Notify_KQExecStateIsChanged(Gexon* unit, KQExecState stateBefore, KQExecState state, uint32_t senderCookie);
-void Notify_KQExecStateReserved(Gexon* unit, bool running, KQExecState stateBefore, uint32_t senderCookie);
-void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookie);
-void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookie);
-void Notify_KQExecStateSetKQIdle(Gexon* unit, KQExecState state, uint32_t senderCookie);
-void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookie);
-void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool hasEnded, uint32_t senderCookie);
-void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookie);
+void Notify_KQExecStateIsChanged(Gexon* unit, KQExecState stateBefore, KQExecState state, uint32_t senderCookieOrNone);
+void Notify_KQExecStateReserved(Gexon* unit, bool running, KQExecState stateBefore, uint32_t senderCookieOrNone);
+void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookieOrNone);
+void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookieOrNone);
+void Notify_KQExecStateSetKQIdle(Gexon* unit, KQExecState state, uint32_t senderCookieOrNone);
+void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookieOrNone);
+void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool hasEnded, uint32_t senderCookieOrNone);
+void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookieOrNone);
 
 void ReportLeakedKQNotificationEvents();

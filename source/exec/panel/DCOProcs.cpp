@@ -146,7 +146,7 @@ MgErr NormalKQDCOCopyFrOpProc(DSHeader* header, int32_t index, OrNull<void*> des
     return err;
 }
 
-MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, QElement* clump, GlobProfRec* record)
+MgErr WriteJQGlobal(DSHeader* header, int32_t index, void* data, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     TellObservers(&IExecutionObserver::StartGlobalAccessWithData, clump, record, header, static_cast<const uint8_t*>(data),
                   DSFPElements(header));

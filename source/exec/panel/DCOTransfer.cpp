@@ -288,7 +288,7 @@ static MgErr WriteFlatSeen(DSHeader* header, int32_t index, const void* source, 
     return kNoErr;
 }
 
-MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, QElement* clump, GlobProfRec* record) noexcept
+MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record) noexcept
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -299,7 +299,7 @@ MgErr WriteFlatTransferData(DSHeader* header, int32_t index, const void* source,
     return kNoErr;
 }
 
-MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, QElement* clump, GlobProfRec* record)
+MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record)
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -310,7 +310,8 @@ MgErr ReadFlatTransferData(DSHeader* header, int32_t index, void* destination, Q
     return kNoErr;
 }
 
-MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, QElement* clump, GlobProfRec* record, int32_t size)
+MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* source, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                  TransferSize size)
 {
     const Transfer transfer(header, index);
     if (!transfer)
@@ -332,7 +333,8 @@ MgErr WriteFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* sour
     return kNoErr;
 }
 
-MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, QElement* clump, GlobProfRec* record, int32_t size)
+MgErr ReadFlatHandleTransferData(DSHeader* header, int32_t index, UHandle* destination, OrNull<QElement*> clump, OrNull<GlobProfRec*> record,
+                                 TransferSize size)
 {
     const Transfer transfer(header, index);
     if (!transfer)

@@ -20,7 +20,7 @@ void RunOwnInsideOfWait();
 // A clump of the start-up thread that is inside of a call: the thread runs others meanwhile.
 class SetAside {
 public:
-    explicit SetAside(const QElement* clump) : m_clump(clump) { s_latest = this; }
+    explicit SetAside(OrNull<const QElement*> clump) : m_clump(clump) { s_latest = this; }
     ~SetAside() { s_latest = m_outer; }
     SetAside(const SetAside&) = delete;
     SetAside& operator=(const SetAside&) = delete;

@@ -70,14 +70,14 @@ void UninitExec();
 // Systems. A system without threads of its own is served by another, which these find; an index must be valid.
 PrEQ* GetESystem(ESystemIndex index);
 int32_t ESystemClass(ESystemIndex index);
-int32_t ESystemIndexFor(int32_t priority, ESystemClassNumber systemClass);  // class -1, "same as caller", counts as 1
-const int32_t* ESystemIndexEntry(int32_t priority);              // the systems of that priority by class
+int32_t ESystemIndexFor(UnitPriority priority, ESystemClassNumber systemClass);  // class -1, "same as caller", counts as 1
+const int32_t* ESystemIndexEntry(UnitPriority priority);         // the systems of that priority by class
 PrEQ* ESystemOf(const QElement* clump);                        // where its data space wants it to run
 
 // Threads start when the first unit needs their system. On the start-up thread.
 void MarkExecSystem(Gexon* unit);                                // notes which one a unit will run on
-void MarkESystemUsed(int32_t priority, ESystemClassNumber systemClass);
-MgErr StartThreadsForUsedPriorities(int32_t priority);           // 5 and above mark nothing
+void MarkESystemUsed(UnitPriority priority, ESystemClassNumber systemClass);
+MgErr StartThreadsForUsedPriorities(UnitPriority priority);      // 5 and above mark nothing
 [[nodiscard]] MgErr StartESystemThreads(ESystemIndex index);     // kArgErr: no such system
 // More threads for a context's system, never fewer; 0 and below: the usual number.
 [[nodiscard]] MgErr SpecifyNumOfThreadsForExecSystem(EContext* runner, int32_t countOrDefault);
@@ -105,7 +105,7 @@ void ExecSignalProc(void* system);                               // the procedur
 void FireESystemOccurrences(EContext* runner);                  // on the context's thread
 // As the functions without "ForExec", for the clump that is about to wait. Occurrence 0: none is set at the time.
 MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t timeoutMs, QElement* clump);
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrence, ClockTime time, QElement* clump);
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump);
 
 // Time slices and resets.
 void ExecBreakOutRoutine();                                      // at every tick: long clumps give way to waiting ones

@@ -76,7 +76,7 @@ MgErr ExecObserverDispatcher::DetachObserver(OrNull<IExecutionObserver*> observe
     }
 
 HOOK(SubKQEntrance, (EContext* runner, QElement* caller, QElement* callee, int32_t word), (runner, caller, callee, word))
-HOOK(SubKQEntranceFromExit, (EContext* runner, KQEntryRec* entry, OrNull<QElement*> a, QElement* b, OrNull<QElement*> c), (runner, entry, a, b, c))
+HOOK(SubKQEntranceFromExit, (EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* b, OrNull<QElement*> c), (runner, entry, unused, b, c))
 HOOK(EnqueuedElement, (QElement* clump), (clump))
 HOOK(SuspendElement, (int32_t token), (token))
 HOOK(PrepareToSuspendElement, (QElement* clump, int32_t* token), (clump, token))

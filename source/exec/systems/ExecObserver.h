@@ -72,7 +72,7 @@ public:
     MgErr DetachObserver(OrNull<IExecutionObserver*> observer) override;
 
     void SubKQEntrance(EContext* runner, QElement* caller, QElement* callee, int32_t observerWord) override;
-    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> a, QElement* b, OrNull<QElement*> c) override;
+    void SubKQEntranceFromExit(EContext* runner, KQEntryRec* entry, OrNull<QElement*> unused, QElement* b, OrNull<QElement*> c) override;
     void EnqueuedElement(QElement* clump) override;
     void SuspendElement(int32_t token) override;
     void PrepareToSuspendElement(QElement* clump, int32_t* token) override;

@@ -51,11 +51,11 @@ MgErr OnOccurrenceWithTimeoutForExec(uint32_t handler, Bool32 reset, int32_t tim
     return OnOccurrenceOrStop(handler, reset, StopMarkOf(clump), timeoutMs);
 }
 
-MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrence, ClockTime time, QElement* clump)
+MgErr OnOccurrenceAndOccurAtTimeForExec(uint32_t handler, Bool32 reset, uint32_t occurrenceOrNone, ClockTime time, QElement* clump)
 {
     TellObservers<QElement*>(&IExecutionObserver::SuspendExecution, clump);
     const MgErr err = OnOccurrenceOrStop(handler, reset, StopMarkOf(clump));
-    return err || !occurrence ? err : OccurAtTime(occurrence, time);
+    return err || !occurrenceOrNone ? err : OccurAtTime(occurrenceOrNone, time);
 }
 
 void MarkExecSystem(Gexon* unit)

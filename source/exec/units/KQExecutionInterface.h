@@ -8,6 +8,7 @@
 #include "context/IKQExecutionState.h"
 #include "context/KQTypes.h"
 #include "exec/mirror/RemoteKQObjMethods.h"
+#include "exec/systems/EContext.h"
 #include "exec/units/KQExecutionRecord.h"
 
 class KQExecutionInterface final : public ISetKQRunState, public IKQExecutionState, public KQExecutionRecord {
@@ -71,7 +72,7 @@ public:
 
     // -- Panel
     void SetDSFPHeapStatus(bool panelPresent, Recording recording) override;
-    void FPDCOOpFlagsSet(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear) override;  // clears first
+    void FPDCOOpFlagsSet(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;  // clears first
     void SetDSWindowStatus(bool open) override;
     void OpValueUpdate(int32_t elementOrAll, Bool32 force) override;
     void SetDefaultVal(int32_t elementOrAll, Bool32 toDefault) override;
@@ -87,7 +88,7 @@ private:
     MgErr GoPrivate() override;
     void SetDSFPHeapStatusPrivate(bool panelPresent, bool record) override;
     void SetDSWindowStatusPrivate(bool open) override;
-    void FPDCOOpFlagsSetPrivate(int32_t element, uint32_t noticeFlagsToSet, uint32_t noticeFlagsToClear) override;
+    void FPDCOOpFlagsSetPrivate(int32_t element, ElementNotices noticeFlagsToSet, ElementNotices noticeFlagsToClear) override;
     void OpValueUpdatePrivate(int32_t elementOrAll, Bool32 value) override;
     void UpdateRunningStatePrivate() override;
     void SetDefaultValPrivate(int32_t elementOrAll, Bool32 toDefault) override;
@@ -118,7 +119,7 @@ private:
     void Requeue(OrNull<QElement*> clump, const char* reportWithout);
     int32_t PriorityOfCallers(DSHeader* header, bool* refresh) const;
     void AdjustPriorityOf(DSHeader* header);
-    void AdjustPriorityOf(DSHeader* header, int32_t callersPriority, bool refresh);
+    void AdjustPriorityOf(DSHeader* header, UnitPriority callersPriority, bool refresh);
 
     const Settings m_settings;
 };

@@ -28,7 +28,7 @@ static std::string ConfiguredApp()
     return text;
 }
 
-MgErr FAppCStr(char* buffer, int32_t size)
+MgErr FAppCStr(OrNull<char*> buffer, int32_t size)
 try {
     std::string text = ConfiguredApp();
     if (text.empty() && gMGApp)

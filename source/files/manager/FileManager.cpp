@@ -305,7 +305,7 @@ MgErr FGetAccessRights(OrNull<ConstPath> path, OrNull<PStr> owner, OrNull<PStr> 
 MgErr FSetAccessRights(OrNull<ConstPath> path, ConstPStr, ConstPStr, int32_t) { return FIsAbsPath(path) ? kNoErr : kArgErr; }
 int32_t FGetDefPerm(int32_t permissions) { return permissions; }
 
-LStrHandle FGetDefGroup(LStrHandle group)
+LStrHandle FGetDefGroup(OrNull<LStrHandle> group)
 {
     if (DSSetHandleSizeOrNewHandle(&group, kLStrHeader))
         return nullptr;
@@ -346,7 +346,7 @@ MgErr FGetCanonicalPath(ConstPath path, OrNull<Path*> resolved)
     return kNoErr;
 }
 
-Path FMakeCanonicalPath(Path destination, OrNull<ConstPath> path)
+Path FMakeCanonicalPath(OrNull<Path> destination, OrNull<ConstPath> path)
 {
     const UnixPath text(path);
     const std::string location = text.Error() ? "" : target::location(text);

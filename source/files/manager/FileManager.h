@@ -86,10 +86,10 @@ int32_t FIsSpecialFile(OrNull<ConstPath> path);  // 1: something that is no regu
 [[nodiscard]] MgErr FGetAccessRights(OrNull<ConstPath> path, OrNull<PStr> owner, OrNull<PStr> group, OrNull<int32_t*> permissions);
 MgErr FSetAccessRights(OrNull<ConstPath> path, ConstPStr owner, ConstPStr group, int32_t permissions);
 int32_t FGetDefPerm(int32_t permissions);
-LStrHandle FGetDefGroup(LStrHandle group);  // empty; null makes a new one
+LStrHandle FGetDefGroup(OrNull<LStrHandle> group);  // empty; null makes a new one
 MgErr FIsShortcut(OrNull<ConstPath> path, OrNull<Bool32*> isShortcut);
 [[nodiscard]] MgErr FGetCanonicalPath(ConstPath path, OrNull<Path*> resolved);
-Path FMakeCanonicalPath(Path destination, OrNull<ConstPath> path);  // null when the text does not parse
+Path FMakeCanonicalPath(OrNull<Path> destination, OrNull<ConstPath> path);  // null when the text does not parse
 MgErr FileNameChk(ConstPStr name, int32_t unused, int32_t unused2, uint8_t* out);
 int32_t FFindMatchCh(const uint8_t* text, int32_t* index, int32_t length);  // 1: at "*", "?" or a backslash
 void UnixUserUtil_GetUserName(int32_t unused, PStr name);

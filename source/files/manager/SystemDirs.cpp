@@ -90,7 +90,7 @@ MgErr FGetTempDir(OrNull<Path*> path) { return FFileSystemCStrToPath(kTempFolder
 
 static std::string gTmpDir = kTempFolder;
 
-void SetTmpDir(const std::string& folder) { gTmpDir = folder.empty() ? kTempFolder : folder; }
+void SetTmpDir(const std::string& folderOrDefault) { gTmpDir = folderOrDefault.empty() ? kTempFolder : folderOrDefault; }
 MgErr FTmpDir(OrNull<Path*> path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
 
 Path FTmpFilePath(const char* format, OrNull<Path> path)

@@ -12,7 +12,7 @@ constexpr char kTempFolder[] = "/c/tmp";  // the system's
 // hands it over, since settings are kept in files; while it is null there is no such application.
 extern std::string (*gStartupAppSetting)();
 
-void SetTmpDir(const std::string& folder);  // for FTmpDir, at the start; an empty text: that of the system again
+void SetTmpDir(const std::string& folderOrDefault);  // for FTmpDir, at the start; an empty text: that of the system again
 
 struct VInfoRec {
     uint32_t total, used, free;  // bytes, at most 0xFFFFFFFF
@@ -34,11 +34,11 @@ extern "C" {
 // a failure it is disposed of, and the result null.
 Path FTmpFilePath(const char* format, OrNull<Path> path);
 [[nodiscard]] MgErr FGetWorkingDir(OrNull<Path*> path);
-MgErr FGetOSFolderPath(Path* path, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
+MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
 [[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, OrNull<Path*> path);  // kinds 0 to 13; most are no path
 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.
-[[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);
+[[nodiscard]] MgErr FAppCStr(OrNull<char*> buffer, int32_t size);
 [[nodiscard]] MgErr FGetAppPath(OrNull<Path*> path);  // the answer of the first call stays
 [[nodiscard]] MgErr FAppPath(Path* path);     // the folder that holds it
 int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address);  // 1: found

@@ -9,9 +9,9 @@ void PathRef::Fail(MgErr err, OrNull<const char*> detail, std::source_location w
     ThrowPathError(err, detail, where);
 }
 
-MgErr PathRef::StepDown(std::string_view name, LockUse lock)
+MgErr PathRef::StepDown(std::string_view nameOrUpDir, LockUse lock)
 {
-    PathItemElement* child = PathItemElement::FindOrCreateChild(m_pathElement, name, lock);
+    PathItemElement* child = PathItemElement::FindOrCreateChild(m_pathElement, nameOrUpDir, lock);
     if (!child)
         return kMemErr;
     AdoptItem(child, lock);

@@ -22,7 +22,7 @@ static_assert(sizeof(ExtensionRecord) == 12 && offsetof(ExtensionList, records) 
 // The general list is searched before the platform's. Written at start-up, before other threads use paths.
 static ExtensionList** gExtensionLists[2];
 
-void PathRef::SetExtensionLists(UHandle general, UHandle platform)
+void PathRef::SetExtensionLists(OrNull<UHandle> general, OrNull<UHandle> platform)
 {
     if (gExtensionLists[0] || gExtensionLists[1])
         DBG_REPORT(kDWarn, "The extension lists should only be set once");

@@ -50,7 +50,7 @@ static void WritePath(uint8_t* to, OrNull<ConstPath> path, uint32_t size, const 
         to += 1 + *StdStringToPStr(element->Name(), to);
 }
 
-uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, const Endianizer* endianizer)
+uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, OrNull<const Endianizer*> endianizer)
 {
     uint32_t size = 0;
     (void)CodeOf([&] {  // without memory there is no size, which says it all

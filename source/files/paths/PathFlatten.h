@@ -7,7 +7,7 @@ class OutputBuf;
 
 // The size in bytes; a null buffer only measures, and a full one keeps its error. A null path takes 12 bytes.
 // 0: the path has no flattened form (a name over 255 bytes, more than 32767 names), and nothing is written.
-uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, const Endianizer* endianizer);
+uint32_t FlattenPathToOutputBuf(OrNull<ConstPath> path, OrNull<OutputBuf*> output, OrNull<const Endianizer*> endianizer);
 
 // *out may hold null, then the Path is made. A failure leaves *out alone. The flattened null path leaves
 // a null *out null, and is kArgErr for one that holds a Path. A null out only reads over the bytes.

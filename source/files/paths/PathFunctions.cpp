@@ -55,7 +55,7 @@ void FDestroyPath(OrNull<Path*> p)
         DBG_REPORT(kDWarnInternal, "This is a noop.");
 }
 
-MgErr FDisposePath(Path p)
+MgErr FDisposePath(OrNull<Path> p)
 {
     DBG_REPORT(kDWarnInternal, "FDisposePath is deprecated within JQ code; use FDestroyPath instead.");
     FDestroyPath(&p);
@@ -88,7 +88,7 @@ int32_t FIsAPathOfType(OrNull<ConstPath> p, PathCode type)
 }
 
 int32_t FIsAbsPath(OrNull<ConstPath> p) { return p && p->IsOfType(PathRef::kAbsolute); }
-int32_t FIsEmptyPath(ConstPath p) { return FIsAPath(p) && p->Depth() == 0; }
+int32_t FIsEmptyPath(OrNull<ConstPath> p) { return FIsAPath(p) && p->Depth() == 0; }
 int32_t FDepth(OrNull<ConstPath> p) { return p && p->IsValid() ? p->Depth() : -1; }
 
 MgErr FGetPathType(OrNull<ConstPath> p, PathCode* type)
@@ -109,7 +109,7 @@ template <class Edit> static MgErr EditPath(Path p, Edit edit)
     });
 }
 
-MgErr FSetPathType(Path p, PathCode type)
+MgErr FSetPathType(OrNull<Path> p, PathCode type)
 {
     PathRef::PathType kind;
     if (!FIsAPath(p) || PathKindFromCode(type, &kind) || kind == PathRef::kNotAPath)
@@ -182,7 +182,7 @@ void FGetFileExtension(const char* name, char* extension)
     std::strcpy(extension, dot && dot != name ? dot : "");
 }
 
-MgErr FAppendName(Path p, OrNull<ConstPStr> name)
+MgErr FAppendName(OrNull<Path> p, OrNull<ConstPStr> name)
 {
     if (!FIsAPath(p) || (FIsAbsPath(p) && (!name || *name == 0)))
         return kArgErr;

@@ -32,19 +32,19 @@ Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, the
 [[nodiscard]] MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source);
 [[nodiscard]] MgErr FPathToPath(OrNull<Path*> p);  // a copy takes the place of *p, whose owner keeps the old one
 void FDestroyPath(OrNull<Path*> p);        // *p may be null, and is null afterwards
-MgErr FDisposePath(Path p);                // reports its use: for external code only
+MgErr FDisposePath(OrNull<Path> p);        // reports its use: for external code only
 
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);
 int32_t FIsAPathOrNotAPath(OrNull<ConstPath> p);  // 1: absolute, relative or not a path
 int32_t FIsAPathOfType(OrNull<ConstPath> p, PathCode type);
 int32_t FIsAbsPath(OrNull<ConstPath> p);
-int32_t FIsEmptyPath(ConstPath p);
+int32_t FIsEmptyPath(OrNull<ConstPath> p);
 int32_t FDepth(OrNull<ConstPath> p);  // -1 unless absolute or relative
 MgErr FGetPathType(OrNull<ConstPath> p, PathCode* type);
 PathCode PathTypeCode(OrNull<ConstPath> p);
 // Keeps the elements and changes the root. On failure the path stays as it was.
-[[nodiscard]] MgErr FSetPathType(Path p, PathCode type);
+[[nodiscard]] MgErr FSetPathType(OrNull<Path> p, PathCode type);
 
 // -- Names. A Pascal buffer has 256 bytes and is emptied on failure.
 MgErr FNamePtr(OrNull<ConstPath> p, OrNull<PStr> name);
@@ -69,7 +69,7 @@ int32_t FileNameEqual(ConstPStr a, ConstPStr b);
 int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t patternLength, int32_t textLength);
 
 // -- Combining. out may be one of the arguments.
-[[nodiscard]] MgErr FAppendName(Path p, OrNull<ConstPStr> name);
+[[nodiscard]] MgErr FAppendName(OrNull<Path> p, OrNull<ConstPStr> name);
 [[nodiscard]] MgErr FAddPath(OrNull<ConstPath> base, OrNull<ConstPath> relative, OrNull<Path> out);
 [[nodiscard]] MgErr FRelPath(OrNull<ConstPath> from, OrNull<ConstPath> to, OrNull<Path> out);
 [[nodiscard]] MgErr FCommonPath(OrNull<Path> p, OrNull<ConstPath> q);  // p becomes what both have in common

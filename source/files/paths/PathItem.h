@@ -164,7 +164,7 @@ MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind);
 class PathItemChain {
 public:
     // Throws kCorruptErr with the detail when parents are missing, and when memory is exhausted.
-    explicit PathItemChain(PathItemElement* last, OrNull<const char*> detail = "Corrupt Path");
+    explicit PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail = "Corrupt Path");
     PathItemChain(const PathItemChain&) = delete;
     PathItemChain& operator=(const PathItemChain&) = delete;
 

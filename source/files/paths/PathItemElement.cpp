@@ -179,7 +179,7 @@ MgErr PathKindFromFourCC(QuadChar code, PathRef::PathType* kind)
     }
 }
 
-PathItemChain::PathItemChain(PathItemElement* last, OrNull<const char*> detail) : m_count(PathItemDepth(last))
+PathItemChain::PathItemChain(OrNull<PathItemElement*> last, OrNull<const char*> detail) : m_count(PathItemDepth(last))
 {
     if (m_count > int32_t(std::size(m_few))) {
         m_many = std::make_unique_for_overwrite<PathItemElement*[]>(uint32_t(m_count));

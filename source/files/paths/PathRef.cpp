@@ -75,11 +75,11 @@ const PathRef& PathRef::GetNotAPath()
 void PathRef::SetNotAPathText(const std::string& text) { NotAPathText() = text; }
 const std::string& PathRef::GetNotAPathText() { return NotAPathText(); }
 
-void PathRef::SetDebugMode(const char* mode)
+void PathRef::SetDebugMode(const char* debugOrNodebug)
 {
-    if (!std::strcmp(mode, "debug"))
+    if (!std::strcmp(debugOrNodebug, "debug"))
         m_debugModeEnabled = true;
-    else if (!std::strcmp(mode, "nodebug"))
+    else if (!std::strcmp(debugOrNodebug, "nodebug"))
         m_debugModeEnabled = false;
 }
 

@@ -58,7 +58,7 @@ public:
     static const PathRef& GetNotAPath();  // only between Init and Uninit
     static void SetNotAPathText(const std::string& text);
     static const std::string& GetNotAPathText();  // stands for paths that have no text form
-    static void SetDebugMode(const char* mode);   // "debug" or "nodebug"
+    static void SetDebugMode(const char* debugOrNodebug);  // "debug" or "nodebug"
 
     // None of these throws. Without an item a path is not a path.
     PathRef() = default;
@@ -149,7 +149,7 @@ public:
     static ThMutex* ElementMutex();
 
     // File types by a name's extension; 0 is no type.
-    static void SetExtensionLists(UHandle general, UHandle platform);  // takes both handles over
+    static void SetExtensionLists(OrNull<UHandle> general, OrNull<UHandle> platform);  // takes both handles over
     static QuadChar GetTypeFromExtension(const std::string& name);
     static bool HasExtensionOfType(const std::string& name, QuadChar type);
     static std::string GetExtension(const std::string& name);  // without the dot
@@ -160,7 +160,7 @@ private:
     static void DisposeExtensionLists();
     [[noreturn]] void Fail(MgErr err, OrNull<const char*> detail,
                            std::source_location where = std::source_location::current());
-    MgErr StepDown(std::string_view name, LockUse lock = kTakesLock);  // to the child of exactly that name
+    MgErr StepDown(std::string_view nameOrUpDir, LockUse lock = kTakesLock);  // to the child of exactly that name
 
     PathItemElement* m_pathElement = nullptr;
     mutable std::unique_ptr<std::string> m_text;  // made by the first ToString, never copied

@@ -220,7 +220,7 @@ MgErr JQResFile::GetResourceForHandle(UHandle handle, OrNull<Resource**> out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr JQResFile::RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 try {
     if (!handle)
         return kDuplicateResourceErr;

@@ -23,7 +23,7 @@ public:
     MgErr GetResourceForHandle(UHandle handle, OrNull<Resource**> out) override;
     MgErr RUpdateFile() override;
     MgErr RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
-    MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
+    MgErr RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) override;
     MgErr RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id) override;
     MgErr RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id) override;
     MgErr RRemove(OrNull<Resource*> resource) override;

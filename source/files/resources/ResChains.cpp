@@ -22,7 +22,7 @@ public:
     MgErr GetResourceForHandle(UHandle, OrNull<Resource**>) override { return kResourceNotFoundErr; }
     MgErr RUpdateFile() override { return kNotResourceFileErr; }
     MgErr RAddPtr(OrNull<const void*>, int32_t, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
-    MgErr RAdd(UHandle, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
+    MgErr RAdd(OrNull<UHandle>, _ResourceType, int32_t, OrNull<ConstPStr>) override { return kNotResourceFileErr; }
     MgErr RReplacePtr(OrNull<const void*>, int32_t, _ResourceType, int32_t) override { return kNotResourceFileErr; }
     MgErr RReplaceDSHandle(OrNull<UHandle>, _ResourceType, int32_t) override { return kNotResourceFileErr; }
     MgErr RRemove(OrNull<Resource*>) override { return kNotResourceFileErr; }
@@ -159,7 +159,7 @@ Resource* GetNULLResource()
     return &none;
 }
 
-MgErr NewJQResChain(ResChain** out, const std::vector<ResChain*>& members, bool ownsFiles)
+MgErr NewJQResChain(OrNull<ResChain**> out, const std::vector<ResChain*>& members, bool ownsFiles)
 try {
     if (!out)
         return kArgErr;
@@ -170,7 +170,7 @@ try {
     return kMemErr;
 }
 
-MgErr ResFileFactory::ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenFile(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!path || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -197,7 +197,7 @@ MgErr ResFileFactory::ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, 
     return err;
 }
 
-MgErr ResFileFactory::ROpenFMFile(File open, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenFMFile(OrNull<File> open, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!open || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -207,7 +207,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
+MgErr ResFileFactory::ROpenMemFile(OrNull<UHandle> data, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator)
 try {
     if (!data || !file || mode < kFMReadWrite || mode > kFMReadOnly)
         return kArgErr;
@@ -217,7 +217,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr ResFileFactory::RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type)
+MgErr ResFileFactory::RCreateMemFile(OrNull<ResFile**> file, QuadChar creator, QuadChar type)
 try {
     if (!file)
         return kArgErr;

@@ -57,7 +57,7 @@ public:
     virtual MgErr RUpdateFile() = 0;  // an interrupted one leaves the old or the new file
     // A null name is none. RAdd takes the handle over when it succeeds; the others copy.
     virtual MgErr RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
-    virtual MgErr RAdd(UHandle handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
+    virtual MgErr RAdd(OrNull<UHandle> handle, _ResourceType type, int32_t id, OrNull<ConstPStr> name) = 0;
     virtual MgErr RReplacePtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id) = 0;
     virtual MgErr RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, int32_t id) = 0;
     virtual MgErr RRemove(OrNull<Resource*> resource) = 0;
@@ -79,15 +79,15 @@ ResFile* GetNULLResFile();
 Resource* GetNULLResource();
 
 // Looks into each member until one has an answer. Members stay the caller's unless it owns them.
-[[nodiscard]] MgErr NewJQResChain(ResChain** out, const std::vector<ResChain*>& members, bool ownsFiles);
+[[nodiscard]] MgErr NewJQResChain(OrNull<ResChain**> out, const std::vector<ResChain*>& members, bool ownsFiles);
 
 // *file is the caller's: close it, then delete it. Type and creator may be null. Mode 0 reads and writes, 1 reads.
 namespace ResFileFactory {
-[[nodiscard]] MgErr ROpenFile(ConstPath path, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
+[[nodiscard]] MgErr ROpenFile(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);
 [[nodiscard]] MgErr ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, OrNull<ResFile**> file);  // an empty path: the application's own file
-[[nodiscard]] MgErr ROpenFMFile(File open, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
-[[nodiscard]] MgErr ROpenMemFile(UHandle data, FileOpenMode mode, ResFile** file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
-[[nodiscard]] MgErr RCreateMemFile(ResFile** file, QuadChar creator, QuadChar type);
+[[nodiscard]] MgErr ROpenFMFile(OrNull<File> open, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // closes it later
+[[nodiscard]] MgErr ROpenMemFile(OrNull<UHandle> data, FileOpenMode mode, OrNull<ResFile**> file, OrNull<QuadChar*> type, OrNull<QuadChar*> creator);  // takes it over
+[[nodiscard]] MgErr RCreateMemFile(OrNull<ResFile**> file, QuadChar creator, QuadChar type);
 [[nodiscard]] MgErr RCreateFile(ConstPath path, Bool32 replace, QuadChar creator, QuadChar type, int32_t permissions);
 [[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly);
 }

@@ -287,9 +287,9 @@ int32_t RUniqueID(int32_t refnum, _ResourceType type) { return RGetResFile(refnu
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
 MgErr RGetFileAttrs(int32_t refnum, OrNull<ResAttribute*> attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
 
-MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnum, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly)
+MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly)
 {
-    return refnum ? RGetResFile(refnum)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
+    return refnumOrNone ? RGetResFile(refnumOrNone)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
 }
 
 MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name)

@@ -40,7 +40,7 @@ MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text);              // "
 int32_t RUniqueID(int32_t refnum, _ResourceType type);
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes);
 MgErr RGetFileAttrs(int32_t refnum, OrNull<ResAttribute*> attributes);
-[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnum, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly);
+[[nodiscard]] MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly);
 [[nodiscard]] MgErr RAdd(UHandle handle, int32_t refnum, _ResourceType type, int32_t id, OrNull<ConstPStr> name);  // takes the handle
 
 // -- By the handle that RGet gave

@@ -7,9 +7,9 @@
 QuadChar HasRezExt(OrNull<ConstPath> path) { return path ? PathRef::GetTypeFromExtension(path->Name()) : 0; }
 QuadChar PStrHasRezExt(ConstPStr name) { return PathRef::GetTypeFromExtension(StdStringFromPStr(name)); }
 
-int32_t PStrStripRezExt(PStr name, QuadChar type)
+int32_t PStrStripRezExt(PStr name, QuadChar typeOrAny)
 {
-    if (type && type != PStrHasRezExt(name))
+    if (typeOrAny && typeOrAny != PStrHasRezExt(name))
         return 0;
     size_t dot = StdStringFromPStr(name).rfind('.');
     if (dot == std::string::npos)

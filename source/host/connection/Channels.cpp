@@ -58,9 +58,9 @@ DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel,
     return nullptr;
 }
 
-DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kind)
+DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kindOrDefault)
 {
-    return static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, kind ? kind : DownLoadableLinkObj::kType));
+    return static_cast<DownLoadableLinkObj*>(LinkObjFindByName(identity, kindOrDefault ? kindOrDefault : DownLoadableLinkObj::kType));
 }
 
 DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, OrNull<JQContext*> context)

@@ -28,7 +28,7 @@ DataSpace* GetKQDataSpaceOfChannel(OrNull<JQContext*> context, uint32_t channel,
 MgErr CloseChannel(RTConnection* connection, uint32_t channel);
 void CloseAllConnChannels(RTConnection* connection);
 
-DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kind = 0);
+DownLoadableLinkObj* FindDownloadedLinkObj(const LinkIdentity& identity, KindCode kindOrDefault = 0);
 DownLoadableLinkObj* FindDownloadedLinkObjByHostChannel(uint32_t hostChannel, OrNull<JQContext*> context);
 
 // What the host has sent into the context goes as soon as nobody needs it.

@@ -85,7 +85,7 @@ public:
     virtual int32_t EstablishAction(MgErr error) = 0;
     virtual int32_t CommandAction(MgErr error) = 0;
     // Fills the packet, which grows as needed. With size 0 there is nothing to send.
-    virtual MgErr BuildPacket(MsgInfo* sequence, UHandle packet, uint32_t* size) = 0;
+    virtual MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) = 0;
 
     MgErr ReceivedError() const override { return m_received.command.error; }
     bool IsServer() const override { return true; }

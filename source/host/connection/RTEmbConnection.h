@@ -14,7 +14,7 @@ public:
 
     int32_t EstablishAction(MgErr error) override;
     int32_t CommandAction(MgErr error) override;
-    MgErr BuildPacket(MsgInfo* sequence, UHandle packet, uint32_t* size) override;
+    MgErr BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size) override;
 
     MgErr FindRemoteJQObjRefOrRecepe(uint32_t localRef, uint32_t* remote, OrNull<JQObjReferenceInfo*> info) override
     {
@@ -30,7 +30,7 @@ public:
     RJQAsyncRefList attributeCalls;
     // What waits for the person there, by the number of the message that asks him. Main loop.
     std::map<uint32_t, std::unique_ptr<FPAsyncRef>> dialogs;
-    void FinishDialog(uint32_t sequence, int32_t button);  // nothing happens if there is none. 0: he has chosen nothing
+    void FinishDialog(uint32_t sequence, int32_t buttonOrNone);  // nothing happens if there is none. 0: he has chosen nothing
     void FinishDialogs();
     bool reportsHierarchy = false;
 };

@@ -130,12 +130,12 @@ void ReceivedAck(RTConnection* connection)
 
 // -- Dialogs of programs. Nobody waits here: each program goes on with its own answer.
 
-void RTEmbConnection::FinishDialog(uint32_t sequence, int32_t button)
+void RTEmbConnection::FinishDialog(uint32_t sequence, int32_t buttonOrNone)
 {
     const auto dialog = dialogs.extract(sequence);
     if (!dialog)
         return;
-    dialog.mapped()->TakeAnswer(std::max(button, 0));
+    dialog.mapped()->TakeAnswer(std::max(buttonOrNone, 0));
     dialog.mapped()->Finish();
 }
 

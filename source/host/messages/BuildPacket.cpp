@@ -59,14 +59,14 @@ static void Build(PacketBuilder& packet)
     kind->build(packet);
 }
 
-MgErr RTEmbConnection::BuildPacket(MsgInfo* sequence, UHandle packet, uint32_t* size)
+MgErr RTEmbConnection::BuildPacket(MsgInfo* message, UHandle packet, uint32_t* size)
 {
     if (const MgErr err = SetPacketSize(packet, PacketBuilder::kHeaderSize, size))
         return err;
     const MgErr err = CodeOf([&]() -> MgErr {
-        PacketBuilder builder(this, sequence, packet);
+        PacketBuilder builder(this, message, packet);
         const MgErr failure = CodeOf([&] { Build(builder); });
-        if (failure && !sequence->answers)
+        if (failure && !message->answers)
             return failure;
         if (failure) {  // who has asked would wait for ever
             builder.SetTailLength(0);
@@ -76,7 +76,7 @@ MgErr RTEmbConnection::BuildPacket(MsgInfo* sequence, UHandle packet, uint32_t* 
         return kNoErr;
     });
     NoteProtocolActivity();
-    sequence->ReleaseData();
+    message->ReleaseData();
     if (err)
         *size = 0;
     return err;

@@ -292,12 +292,12 @@ template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, OrNul
     });
 }
 
-MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind, int32_t* wait,
-                  uint32_t* occurrence)
+MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind,
+                  OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
 {
-    return Report(unitRef, statechart, wait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
+    return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         session.Note({component, kind});
-        return session.Report(unit, kOpStatechartHilite, component, kind, wait);
+        return session.Report(unit, kOpStatechartHilite, component, kind, mustWait);
     });
 }
 
@@ -309,15 +309,15 @@ static MgErr CopyData(OrNull<const JqVariant*> source, Data* data)
     return err;
 }
 
-MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data, int32_t* wait,
-                                uint32_t* occurrence)
+MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence)
 {
-    return Report(unitRef, statechart, wait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
+    return Report(unitRef, statechart, mustWait, occurrence, [&](ScDbgSession& session, Gexon* unit) {
         Data copy;
         if (const MgErr err = CopyData(data ? *data : nullptr, &copy))
             return err;
         session.SetData(std::move(copy));
-        return session.Report(unit, kOpStatechartUpProbe, count, 0, wait);
+        return session.Report(unit, kOpStatechartUpProbe, count, 0, mustWait);
     });
 }
 

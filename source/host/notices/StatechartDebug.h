@@ -29,14 +29,14 @@ public:
 
 extern "C" {
 
-// From the code of statecharts. unitRef points to the server's reference to their unit. *wait becomes 1 when the code has to
+// From the code of statecharts. unitRef points to the server's reference to their unit. *mustWait becomes 1 when the code has to
 // wait for *occurrence before it goes on. kNotSupportedErr: there is no server. kArgErr: the reference leads to no unit.
 //
 // Odd kinds from 1 to 11 begin an activity of the component, the even ones behind them end it.
-MgErr SCDbgNotify(const uint32_t* unitRef, const JQGuidType* statechart, int32_t component, StatechartEventKind kind, int32_t* wait,
-                  uint32_t* occurrence);
-MgErr SCDbgUpdateGencodeCluster(const uint32_t* unitRef, const JQGuidType* statechart, int32_t count, OrNull<JqVariant* const*> data, int32_t* wait,
-                                uint32_t* occurrence);
+MgErr SCDbgNotify(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t component, StatechartEventKind kind,
+                  OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence);
+MgErr SCDbgUpdateGencodeCluster(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, int32_t count, OrNull<JqVariant* const*> data,
+                                OrNull<int32_t*> mustWait, OrNull<uint32_t*> occurrence);
 
 }  // extern "C"
 

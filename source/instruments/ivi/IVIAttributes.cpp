@@ -23,7 +23,7 @@ static void AppendExplanation(const IVISesnRecord::Entry& entry, int32_t status,
 
 int32_t IVIAttributeDSTM(IVIAttrOp op, OrNull<RefObject*> refnum, OrNull<LStrHandle> channel, OrNull<IVIDriverNames> names, uint32_t attribute,
                          void* value, TDTypeCode typeCode, OrNull<ErrorIOClust*> error, int32_t textIndex, DSHeader* header, Bool32 quiet,
-                         OrNull<const DSTM*> map, int32_t typeIndex, int32_t extra)
+                         OrNull<const DSTM*> map, int32_t typeIndex, int32_t node)
 {
     constexpr int32_t kLongestChannel = 255, kSourceTexts = 1920;
     IVISesnRecord::Entry entry;
@@ -39,7 +39,7 @@ int32_t IVIAttributeDSTM(IVIAttrOp op, OrNull<RefObject*> refnum, OrNull<LStrHan
     if (!status.code || !error || quiet)
         return status.code;
     const bool isWarning = status.isOfDriver && status.code > 0;
-    const MgErr err = SetErrorIOClustWithArg(error, !isWarning, status.code, kSourceTexts, textIndex + 1, header, extra);
+    const MgErr err = SetErrorIOClustWithArg(error, !isWarning, status.code, kSourceTexts, textIndex + 1, header, node);
     if (!err && status.isOfDriver)
         AppendExplanation(entry, status.code, error);
     return status.code;

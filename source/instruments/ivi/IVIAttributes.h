@@ -12,7 +12,7 @@ extern "C" {
 // null, gets it, with the driver's explanation, unless quiet; the last two of its arguments go to SetErrorIOClustWithArg.
 int32_t IVIAttributeDSTM(IVIAttrOp op, OrNull<RefObject*> refnum, OrNull<LStrHandle> channel, OrNull<IVIDriverNames> names, uint32_t attribute,
                          void* value, TDTypeCode typeCode, OrNull<ErrorIOClust*> error, int32_t textIndex, DSHeader* header, Bool32 quiet,
-                         OrNull<const DSTM*> map, int32_t typeIndex, int32_t extra);
+                         OrNull<const DSTM*> map, int32_t typeIndex, int32_t node);
 
 }
 

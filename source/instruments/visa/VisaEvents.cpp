@@ -232,7 +232,7 @@ static bool IsPending(VisaIOState* state, uint32_t timeout)
 }
 
 int32_t VisaWaitOnEvent(OrNull<RefObject*> refnum, VisaValue32 eventType, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
-                        uint32_t* cameType, OrNull<RefObject**> event, OrNull<VisaIOState*> state)
+                        OrNull<uint32_t*> cameType, OrNull<RefObject**> event, OrNull<VisaIOState*> state)
 {
     const bool waits = !state || state->mode == kVisaIOWaits || state->mode > kVisaIOAborts;
     if (!waits)

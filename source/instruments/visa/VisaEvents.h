@@ -16,6 +16,6 @@ int32_t VisaDiscardEvents(OrNull<RefObject*> refnum, VisaValue32 eventType, Visa
 // In the modes of transfers; one that doesn't wait is called again as long as it is pending. cameType and event may be null:
 // the library then keeps what it knows of the event. kVisaTimeout; kVisaNotEnabled: there are none to wait for.
 int32_t VisaWaitOnEvent(OrNull<RefObject*> refnum, VisaValue32 eventType, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
-                        uint32_t* cameType, OrNull<RefObject**> event, OrNull<VisaIOState*> state);
+                        OrNull<uint32_t*> cameType, OrNull<RefObject**> event, OrNull<VisaIOState*> state);
 
 }

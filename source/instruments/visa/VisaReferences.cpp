@@ -54,25 +54,25 @@ static void AttachVisa(RefObject* object, uint32_t session, const VisaSessionFac
         VAttachSession(object, session, facts, replaced);
 }
 
-MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& type)
+MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& typeOrNone)
 {
-    if (refnum && type)
+    if (refnum && typeOrNone)
         *refnum = nullptr;
-    if (!refnum || (!*refnum && !type) || !session)
+    if (!refnum || (!*refnum && !typeOrNone) || !session)
         return kArgErr;
     VisaSessionFacts facts;
-    if (!type.IsIVIRef() && !VisaNeedRM())
+    if (!typeOrNone.IsIVIRef() && !VisaNeedRM())
         (void)VisaDescribe(session, &facts);  // what isn't known doesn't keep anybody from using it
     IVIDriverPtr driverBefore;
     VisaLostSession replaced;
     const MgErr err = CodeOf([&]() -> MgErr {
         const ThMutexHolder hold(gRefObjMutex);
-        if (type)
-            OrThrow(FindPlace(name, session, refnum, type));
+        if (typeOrNone)
+            OrThrow(FindPlace(name, session, refnum, typeOrNone));
         else if (!RefObjLookupRefnum(*refnum, kLockIsHeld))
             return kArgErr;
         if ((*refnum)->kind == kRefObjIVI)
-            driverBefore = AttachIVI(*refnum, session, type);
+            driverBefore = AttachIVI(*refnum, session, typeOrNone);
         else
             AttachVisa(*refnum, session, facts, &replaced);
         return kNoErr;

@@ -20,7 +20,7 @@ MgErr VGetAllOpenSessions(OrNull<int32_t***> list);  // of VISA: their number, t
 }
 
 // With a null type *refnum is the object to use, and name may be null.
-[[nodiscard]] MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& type);
+[[nodiscard]] MgErr VNewSesnCore(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> refnum, const TDR& typeOrNone);
 [[nodiscard]] MgErr SesnToCookieTDR(uint32_t session, const TDR& type, OrNull<RefObject**> refnum);
 [[nodiscard]] MgErr SesnToCookieCore(uint32_t session, const TDR& type, OrNull<RefObject**> refnum, bool endsWithProgram);
 

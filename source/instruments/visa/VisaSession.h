@@ -75,8 +75,8 @@ struct VisaHold {
 
 // The session of a refnum. With a type of VISA's, one that is closed is opened first; the null type opens nothing. Below 0:
 // there is no session. kVisaInvalidObject: no such refnum, or closed; the record is there if there is one.
-int32_t VGetSesnRecord(OrNull<RefObject*> refnum, const TDR& type, VisaHold* hold);
-int32_t VGetSession(OrNull<RefObject*> refnum, const TDR& type, uint32_t* session);  // 0 when there is none
+int32_t VGetSesnRecord(OrNull<RefObject*> refnum, const TDR& typeOrNone, VisaHold* hold);
+int32_t VGetSession(OrNull<RefObject*> refnum, const TDR& typeOrNone, uint32_t* session);  // 0 when there is none
 
 bool VIsClosed(const VisaHold& hold);  // since it was found: the library may have given its number to another one
 

@@ -37,12 +37,12 @@ static bool IsStarting(const VisaTransfer& transfer) { return transfer.phase == 
 
 // Null: it belongs to one that is starting. The number of one that is over may be in use again, and some libraries tell none,
 // or another.
-VisaTransfer* VisaTransfers::FindByJob(uint32_t job) const
+VisaTransfer* VisaTransfers::FindByJob(uint32_t jobOrNone) const
 {
-    VisaTransfer* const known = FindThat(*this, [=](const VisaTransfer& each) { return job && each.job == job && !each.isOver; });
+    VisaTransfer* const known = FindThat(*this, [=](const VisaTransfer& each) { return jobOrNone && each.job == jobOrNone && !each.isOver; });
     VisaTransfer* const starting = known ? nullptr : FindThat(*this, IsStarting);
     if (known || starting)
-        return job ? known : starting;
+        return jobOrNone ? known : starting;
     return FindThat(*this, [](const VisaTransfer& each) { return each.phase == VisaTransfer::kRunning; });
 }
 

@@ -78,7 +78,7 @@ public:
     auto end() const { return m_all.end(); }
 
 private:
-    VisaTransfer* FindByJob(uint32_t job) const;
+    VisaTransfer* FindByJob(uint32_t jobOrNone) const;
     void CountEnds(size_t unknownCount);
 
     std::vector<VisaTransferPtr> m_all;

@@ -17,7 +17,7 @@ CProjectData::~CProjectData()
     FDestroyPath(&m_filePath);
 }
 
-int32_t CProjectData::QueryInterface(const _GUID& id, void** object)
+int32_t CProjectData::QueryInterface(const _GUID& id, OrNull<void**> object)
 {
     return GiveInterface(static_cast<IjqProjectData3*>(this), {IID_IjqProjectData, IID_IjqProjectData2, IID_IjqProjectData3}, id, object);
 }
@@ -73,11 +73,11 @@ int32_t CProjectData::GetPluginVersion(const char16_t* name, uint32_t* version)
 
 // State
 
-int32_t CProjectData::GetType(_jqProjectDataType* type) { return m_root ? m_root->GetType(type) : kFailedResult; }
+int32_t CProjectData::GetType(OrNull<_jqProjectDataType*> type) { return m_root ? m_root->GetType(type) : kFailedResult; }
 
-int32_t CProjectData::IsLoaded(Bool32* loaded) { return GiveValue(m_isLoaded, loaded); }
+int32_t CProjectData::IsLoaded(OrNull<Bool32*> loaded) { return GiveValue(m_isLoaded, loaded); }
 
-int32_t CProjectData::IsDirty(Bool32* dirty) { return GiveValue(m_isDirty, dirty); }
+int32_t CProjectData::IsDirty(OrNull<Bool32*> dirty) { return GiveValue(m_isDirty, dirty); }
 
 int32_t CProjectData::SetDirty(Bool32 dirty)
 {

@@ -14,7 +14,7 @@ int32_t CreateProjectData(OrNull<IjqProjectData**> document);  // with an empty 
 // Whatever the result, *document may hold a document, which belongs to the caller. The path says where the contents come
 // from and may be null. kArgErr: no document could be made; kCorruptErr: the contents are no sound project; kNewerVersionErr:
 // they are newer than the engine. A document of an older version is marked dirty.
-[[nodiscard]] MgErr OpenProjectDataFromBuffer(IjqProjectData** document, ConstPath path, OrNull<const char*> bytes, uint32_t size);
+[[nodiscard]] MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, OrNull<const char*> bytes, uint32_t size);
 // Also kNotFoundErr: there is no such file; kPermissionErr: it may not be read.
 [[nodiscard]] MgErr OpenProjectDataFromPath(IjqProjectData** document, ConstPath path, bool convertURLs, int32_t unused = 0);
 
@@ -24,19 +24,19 @@ public:
     CProjectData();
     ~CProjectData();
 
-    int32_t QueryInterface(const _GUID& id, void** object) override;
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;
 
     int32_t GetVersion(OrNull<uint32_t*> version) override;
     int32_t SetPluginVersion(const char16_t* name, uint32_t version) override { return kNotImplementedResult; }
     int32_t GetPluginVersion(const char16_t* name, uint32_t* version) override;
-    int32_t GetType(_jqProjectDataType* type) override;
+    int32_t GetType(OrNull<_jqProjectDataType*> type) override;
     int32_t LoadFromURL(OrNull<const char16_t*> url, int32_t unused) override;
     int32_t LoadFromBuffer(OrNull<const char*> bytes, uint32_t size, int32_t unused) override;
-    int32_t IsLoaded(Bool32* loaded) override;
+    int32_t IsLoaded(OrNull<Bool32*> loaded) override;
     int32_t Save(OrNull<const char16_t*> url) override;
     int32_t SetUrl(OrNull<const char16_t*> url) override;
     int32_t GetUrl(OrNull<char16_t**> url) override;
-    int32_t IsDirty(Bool32* dirty) override;
+    int32_t IsDirty(OrNull<Bool32*> dirty) override;
     int32_t SetDirty(Bool32 dirty) override;
     int32_t GetRoot(OrNull<IjqProjectDataItem**> root) override;
     int32_t CreateItem(OrNull<const char16_t*> type, OrNull<const char16_t*> label, OrNull<IjqProjectDataItem**> item) override;

@@ -178,7 +178,7 @@ static WideText UrlOf(OrNull<ConstPath> path)
 // All documents are made here.
 static CProjectData* Document(IjqProjectData* document) { return static_cast<CProjectData*>(document); }
 
-MgErr OpenProjectDataFromBuffer(IjqProjectData** document, ConstPath path, OrNull<const char*> bytes, uint32_t size)
+MgErr OpenProjectDataFromBuffer(IjqProjectData** document, OrNull<ConstPath> path, OrNull<const char*> bytes, uint32_t size)
 {
     if (!Succeeded(CreateProjectData(document)))
         return kArgErr;

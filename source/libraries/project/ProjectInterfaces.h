@@ -99,9 +99,9 @@ inline constexpr char kLibDataVersionKey[] = "FQ.LibData.Version";
 
 class IjqProjectDataItem : public IUnknown {
 public:
-    virtual int32_t GetType(_jqProjectDataType* type) = 0;
+    virtual int32_t GetType(OrNull<_jqProjectDataType*> type) = 0;
     virtual int32_t GetPersistentID(OrNull<char16_t**> labelPath) = 0;  // as GetLabelPath
-    virtual int32_t GetID(_GUID* id) = 0;
+    virtual int32_t GetID(OrNull<_GUID*> id) = 0;
     virtual int32_t GetClass(OrNull<char16_t**> guidText) = 0;  // the class as "{GUID}"
     virtual int32_t SetClass(OrNull<const char16_t*> typeName) = 0;
     // The root's label and URL are the document's: they can be read only.
@@ -123,18 +123,18 @@ public:
     virtual int32_t GetNextSibling(OrNull<IjqProjectDataItem**> sibling) = 0;
     virtual int32_t GetPreviousSibling(OrNull<IjqProjectDataItem**> sibling) = 0;
     virtual int32_t HasChildren() = 0;  // kYesResult or kNoResult
-    virtual int32_t GetChildren(IjqProjectDataItemList** children) = 0;  // as they are now, whatever changes later
+    virtual int32_t GetChildren(OrNull<IjqProjectDataItemList**> children) = 0;  // as they are now, whatever changes later
     virtual int32_t GetDocument(OrNull<IjqProjectData**> document) = 0;
     virtual int32_t Clone(Bool32 deep, OrNull<IjqProjectDataItem**> clone) = 0;  // with an ID of its own, outside the tree
-    virtual int32_t GetCProjectItem(void** link) = 0;  // a pointer of the caller's, null at first
-    virtual int32_t SetCProjectItem(void* link) = 0;
+    virtual int32_t GetCProjectItem(OrNull<void**> link) = 0;  // a pointer of the caller's, null at first
+    virtual int32_t SetCProjectItem(OrNull<void*> link) = 0;
 };
 
 class IjqProjectDataItem2 : public IjqProjectDataItem {
 public:
     virtual int32_t PersistingChildren() = 0;  // kYesResult: children of kind kItemElement are saved
     virtual int32_t SetPersistingChildren(Bool32 persisting) = 0;
-    virtual int32_t GetParentIndex(int32_t* index) = 0;  // -1 before it ever had a parent
+    virtual int32_t GetParentIndex(OrNull<int32_t*> index) = 0;  // -1 before it ever had a parent
     virtual int32_t DeleteAllChildren() = 0;
 };
 
@@ -165,15 +165,15 @@ class IjqProjectPropertyBag : public IUnknown {
 public:
     virtual int32_t EnumProperties(OrNull<IjqEnumPropertyTag**> names) = 0;
     virtual int32_t HasProperty(OrNull<const char16_t*> name) = 0;  // kYesResult or kNoResult
-    virtual int32_t DeleteProperty(const char16_t* name) = 0;
-    virtual int32_t SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent) = 0;
-    virtual int32_t SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent) = 0;
-    virtual int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) = 0;
-    virtual int32_t SetStringProperty(const char16_t* name, const char16_t* text, Bool32 persistent) = 0;
-    virtual int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) = 0;
-    virtual int32_t SetRefProperty(const char16_t* name, const char16_t* text, Bool32 persistent) = 0;
-    virtual int32_t SetXmlProperty(const char16_t* name, const char16_t* text, Bool32 persistent) = 0;
-    virtual int32_t SetPathProperty(const char16_t* name, ConstPath path, Bool32 persistent) = 0;
+    virtual int32_t DeleteProperty(OrNull<const char16_t*> name) = 0;
+    virtual int32_t SetBooleanProperty(OrNull<const char16_t*> name, Bool32 value, Bool32 persistent) = 0;
+    virtual int32_t SetIntegerProperty(OrNull<const char16_t*> name, int32_t value, Bool32 persistent) = 0;
+    virtual int32_t SetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t value, Bool32 persistent) = 0;
+    virtual int32_t SetStringProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
+    virtual int32_t SetBinaryProperty(OrNull<const char16_t*> name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) = 0;
+    virtual int32_t SetRefProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
+    virtual int32_t SetXmlProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) = 0;
+    virtual int32_t SetPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) = 0;
     virtual int32_t GetBooleanProperty(OrNull<const char16_t*> name, int32_t* value) = 0;
     virtual int32_t GetIntegerProperty(OrNull<const char16_t*> name, int32_t* value) = 0;   // of either integer type
     virtual int32_t GetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t* value) = 0;  // the same
@@ -188,7 +188,7 @@ public:
 
 class IjqProjectPropertyBag2 : public IjqProjectPropertyBag {
 public:
-    virtual int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) = 0;
+    virtual int32_t SetDoubleProperty(OrNull<const char16_t*> name, double value, Bool32 persistent) = 0;
     virtual int32_t GetDoubleProperty(OrNull<const char16_t*> name, double* value) = 0;
     virtual int32_t GetPropertyType(OrNull<const char16_t*> name, _jqProjectPropType* type) = 0;
     virtual int32_t IsPersistent(OrNull<const char16_t*> name) = 0;  // kYesResult or kNoResult
@@ -197,26 +197,26 @@ public:
 
 class IjqProjectPropertyBag3 : public IjqProjectPropertyBag2 {
 public:
-    virtual int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, Bool32 persistent) = 0;
+    virtual int32_t SetPathPersistedRelativeProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) = 0;
     virtual int32_t GetPathPersistedRelativeProperty(OrNull<const char16_t*> name, Path* path) = 0;
 };
 
 // Names of properties, as they were when it was made.
 class IjqEnumPropertyTag : public IUnknown {
 public:
-    virtual int32_t GetCount(uint32_t* count) = 0;
+    virtual int32_t GetCount(OrNull<uint32_t*> count) = 0;
     // kNoResult: fewer than count were left. fetched, which may be null, tells how many.
     virtual int32_t Next(uint32_t count, OrNull<char16_t**> names, OrNull<uint32_t*> fetched) = 0;
     virtual int32_t Skip(uint32_t count) = 0;  // kFailedResult: nothing would be left; it stays where it is
     virtual int32_t Reset() = 0;
-    virtual int32_t Clone(IjqEnumPropertyTag** clone) = 0;  // at the same place
+    virtual int32_t Clone(OrNull<IjqEnumPropertyTag**> clone) = 0;  // at the same place
 };
 
 // Children of an item. kBadArgumentResult: no such index.
 class IjqProjectDataItemList : public IUnknown {
 public:
-    virtual int32_t GetSize(int32_t* size) = 0;
-    virtual int32_t GetNode(int32_t index, IjqProjectDataItem** item) = 0;
+    virtual int32_t GetSize(OrNull<int32_t*> size) = 0;
+    virtual int32_t GetNode(int32_t index, OrNull<IjqProjectDataItem**> item) = 0;
     virtual int32_t GetNodeNoAddref(int32_t index, OrNull<IjqProjectDataItem**> item) = 0;  // good while the list is held
 };
 class IjqProjectDataItemList2 : public IjqProjectDataItemList {};
@@ -233,15 +233,15 @@ public:
     virtual int32_t GetVersion(OrNull<uint32_t*> version) = 0;  // of the file's format
     virtual int32_t SetPluginVersion(const char16_t* name, uint32_t version) = 0;  // kNotImplementedResult
     virtual int32_t GetPluginVersion(const char16_t* name, uint32_t* version) = 0;  // kNoResult and 0xFFFFFFFF: unknown
-    virtual int32_t GetType(_jqProjectDataType* type) = 0;  // of the root
+    virtual int32_t GetType(OrNull<_jqProjectDataType*> type) = 0;  // of the root
     // Both replace the whole tree, also when they fail. kAccessDeniedResult.
     virtual int32_t LoadFromURL(OrNull<const char16_t*> url, int32_t unused) = 0;
     virtual int32_t LoadFromBuffer(OrNull<const char*> bytes, uint32_t size, int32_t unused) = 0;
-    virtual int32_t IsLoaded(Bool32* loaded) = 0;
+    virtual int32_t IsLoaded(OrNull<Bool32*> loaded) = 0;
     virtual int32_t Save(OrNull<const char16_t*> url) = 0;  // null: to its own file. On failure the file stays as it was.
     virtual int32_t SetUrl(OrNull<const char16_t*> url) = 0;
     virtual int32_t GetUrl(OrNull<char16_t**> url) = 0;
-    virtual int32_t IsDirty(Bool32* dirty) = 0;
+    virtual int32_t IsDirty(OrNull<Bool32*> dirty) = 0;
     virtual int32_t SetDirty(Bool32 dirty) = 0;
     virtual int32_t GetRoot(OrNull<IjqProjectDataItem**> root) = 0;  // kFailedResult: there is none
     virtual int32_t CreateItem(OrNull<const char16_t*> type, OrNull<const char16_t*> label, OrNull<IjqProjectDataItem**> item) = 0;  // not in the tree yet
@@ -270,7 +270,7 @@ public:
 template <class Interface> struct InterfacePtr : CountedPtr<Interface> {
     using CountedPtr<Interface>::CountedPtr;
 
-    template <class Object> static InterfacePtr Ask(Object* object, const _GUID& id)
+    template <class Object> static InterfacePtr Ask(OrNull<Object*> object, const _GUID& id)
     {
         InterfacePtr answer;
         void* found = nullptr;
@@ -280,7 +280,7 @@ template <class Interface> struct InterfacePtr : CountedPtr<Interface> {
     }
 };
 
-template <class Value, class Slot> int32_t GiveValue(const Value& value, Slot* out)
+template <class Value, class Slot> int32_t GiveValue(const Value& value, OrNull<Slot*> out)
 {
     if (!out)
         return kNullPointerResult;

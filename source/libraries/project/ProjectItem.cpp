@@ -15,7 +15,7 @@ CProjectDataItem::~CProjectDataItem()
     DeleteAllChildren();
 }
 
-int32_t CProjectDataItem::QueryInterface(const _GUID& id, void** object)
+int32_t CProjectDataItem::QueryInterface(const _GUID& id, OrNull<void**> object)
 {
     const int32_t result = GiveInterface(static_cast<IjqProjectDataItem5*>(this), {IID_IjqProjectDataItem, IID_IjqProjectDataItem2, IID_IjqProjectDataItem3,
                                          IID_IjqProjectDataItem4, IID_IjqProjectDataItem5}, id, object);
@@ -27,9 +27,9 @@ int32_t CProjectDataItem::QueryInterface(const _GUID& id, void** object)
 
 // Fields
 
-int32_t CProjectDataItem::GetType(_jqProjectDataType* type) { return GiveValue(m_kind, type); }
+int32_t CProjectDataItem::GetType(OrNull<_jqProjectDataType*> type) { return GiveValue(m_kind, type); }
 
-int32_t CProjectDataItem::GetID(_GUID* id) { return GiveValue(m_id, id); }
+int32_t CProjectDataItem::GetID(OrNull<_GUID*> id) { return GiveValue(m_id, id); }
 
 int32_t CProjectDataItem::GetClass(OrNull<_GUID*> guid)
 {
@@ -83,9 +83,9 @@ int32_t CProjectDataItem::GetDocument(OrNull<IjqProjectData**> document)
     return Document() ? Document()->QueryInterface(IID_IjqProjectData, reinterpret_cast<void**>(document)) : kFailedResult;
 }
 
-int32_t CProjectDataItem::GetCProjectItem(void** link) { return GiveValue(m_projectItem, link); }
+int32_t CProjectDataItem::GetCProjectItem(OrNull<void**> link) { return GiveValue(m_projectItem, link); }
 
-int32_t CProjectDataItem::SetCProjectItem(void* link)
+int32_t CProjectDataItem::SetCProjectItem(OrNull<void*> link)
 {
     m_projectItem = link;
     return kYesResult;

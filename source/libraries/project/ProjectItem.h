@@ -23,11 +23,11 @@ public:
     CProjectDataItem(CProjectData* document, _jqProjectDataType kind);
     ~CProjectDataItem();
 
-    int32_t QueryInterface(const _GUID& id, void** object) override;
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;
 
-    int32_t GetType(_jqProjectDataType* type) override;
+    int32_t GetType(OrNull<_jqProjectDataType*> type) override;
     int32_t GetPersistentID(OrNull<char16_t**> path) override { return GetLabelPath(path); }
-    int32_t GetID(_GUID* id) override;
+    int32_t GetID(OrNull<_GUID*> id) override;
     int32_t GetClass(OrNull<char16_t**> guidText) override;
     int32_t SetClass(OrNull<const char16_t*> typeName) override;
     int32_t GetLabel(OrNull<char16_t**> label) override;
@@ -45,14 +45,14 @@ public:
     int32_t GetNextSibling(OrNull<IjqProjectDataItem**> sibling) override;
     int32_t GetPreviousSibling(OrNull<IjqProjectDataItem**> sibling) override;
     int32_t HasChildren() override { return m_children.empty() ? kNoResult : kYesResult; }
-    int32_t GetChildren(IjqProjectDataItemList** children) override;
+    int32_t GetChildren(OrNull<IjqProjectDataItemList**> children) override;
     int32_t GetDocument(OrNull<IjqProjectData**> document) override;
     int32_t Clone(Bool32 deep, OrNull<IjqProjectDataItem**> clone) override;
-    int32_t GetCProjectItem(void** link) override;
-    int32_t SetCProjectItem(void* link) override;
+    int32_t GetCProjectItem(OrNull<void**> link) override;
+    int32_t SetCProjectItem(OrNull<void*> link) override;
     int32_t PersistingChildren() override { return m_persistingChildren ? kYesResult : kNoResult; }
     int32_t SetPersistingChildren(Bool32 persisting) override;
-    int32_t GetParentIndex(int32_t* index) override;
+    int32_t GetParentIndex(OrNull<int32_t*> index) override;
     int32_t DeleteAllChildren() override;
     int32_t SetPersistingItem(Bool32 persisting) override;
     int32_t GetUnresolvedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text, OrNull<Bool32*> isID) override;
@@ -64,15 +64,15 @@ public:
 
     int32_t EnumProperties(OrNull<IjqEnumPropertyTag**> names) override;
     int32_t HasProperty(OrNull<const char16_t*> name) override;
-    int32_t DeleteProperty(const char16_t* name) override;
-    int32_t SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent) override;
-    int32_t SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent) override;
-    int32_t SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent) override;
-    int32_t SetStringProperty(const char16_t* name, const char16_t* text, Bool32 persistent) override;
-    int32_t SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) override;
-    int32_t SetRefProperty(const char16_t* name, const char16_t* text, Bool32 persistent) override;
-    int32_t SetXmlProperty(const char16_t* name, const char16_t* text, Bool32 persistent) override;
-    int32_t SetPathProperty(const char16_t* name, ConstPath path, Bool32 persistent) override;
+    int32_t DeleteProperty(OrNull<const char16_t*> name) override;
+    int32_t SetBooleanProperty(OrNull<const char16_t*> name, Bool32 value, Bool32 persistent) override;
+    int32_t SetIntegerProperty(OrNull<const char16_t*> name, int32_t value, Bool32 persistent) override;
+    int32_t SetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t value, Bool32 persistent) override;
+    int32_t SetStringProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) override;
+    int32_t SetBinaryProperty(OrNull<const char16_t*> name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent) override;
+    int32_t SetRefProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) override;
+    int32_t SetXmlProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent) override;
+    int32_t SetPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) override;
     int32_t GetBooleanProperty(OrNull<const char16_t*> name, int32_t* value) override;
     int32_t GetIntegerProperty(OrNull<const char16_t*> name, int32_t* value) override;
     int32_t GetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t* value) override;
@@ -82,12 +82,12 @@ public:
     int32_t GetXmlProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) override;
     int32_t GetPathProperty(OrNull<const char16_t*> name, Path* path) override;
     int32_t DeleteAllProperties() override;
-    int32_t SetDoubleProperty(const char16_t* name, double value, Bool32 persistent) override;
+    int32_t SetDoubleProperty(OrNull<const char16_t*> name, double value, Bool32 persistent) override;
     int32_t GetDoubleProperty(OrNull<const char16_t*> name, double* value) override;
     int32_t GetPropertyType(OrNull<const char16_t*> name, _jqProjectPropType* type) override;
     int32_t IsPersistent(OrNull<const char16_t*> name) override;
     int32_t GetUnqualifiedRefProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) override;
-    int32_t SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, Bool32 persistent) override;
+    int32_t SetPathPersistedRelativeProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent) override;
     int32_t GetPathPersistedRelativeProperty(OrNull<const char16_t*> name, Path* path) override;
 
     // "ID", "Name", "Label" and "Type" are the item's own fields; every other name is kept beside them, in any case.
@@ -124,11 +124,11 @@ private:
     class CInternalList final : public IjqProjectDataItemList2 {
     public:
         explicit CInternalList(CProjectDataItem* owner) : m_owner(owner) {}
-        int32_t QueryInterface(const _GUID& id, void** object) override;
+        int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override;
         uint32_t AddRef() override;
         uint32_t Release() override;
-        int32_t GetSize(int32_t* size) override;
-        int32_t GetNode(int32_t index, IjqProjectDataItem** item) override;
+        int32_t GetSize(OrNull<int32_t*> size) override;
+        int32_t GetNode(int32_t index, OrNull<IjqProjectDataItem**> item) override;
         int32_t GetNodeNoAddref(int32_t index, OrNull<IjqProjectDataItem**> item) override;
 
         bool IsFrozen() const { return bool(m_snapshot); }
@@ -155,10 +155,10 @@ private:
     bool HasUniqueLabel() const;
 
     CProjectDataProperty* FindTyped(OrNull<const char16_t*> name, _jqProjectPropType type);
-    template <class Set> int32_t SetProperty(const char16_t* name, bool persistent, Set set);
-    int32_t SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, bool persistent);
-    int32_t SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, bool persistent);
-    int32_t SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, bool persistent);
+    template <class Set> int32_t SetProperty(OrNull<const char16_t*> name, bool persistent, Set set);
+    int32_t SetTextProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, _jqProjectPropType type, bool persistent);
+    int32_t SetNumberProperty(OrNull<const char16_t*> name, uint32_t value, _jqProjectPropType type, bool persistent);
+    int32_t SetAnyPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, _jqProjectPropType type, bool persistent);
     int32_t GetTextProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text, _jqProjectPropType type);
     int32_t GetAnyPathProperty(OrNull<const char16_t*> name, Path* path, _jqProjectPropType type);
     int32_t GetRefPropertyCore(OrNull<const char16_t*> name, OrNull<char16_t**> text, bool check);

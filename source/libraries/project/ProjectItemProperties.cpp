@@ -14,11 +14,11 @@ class XEnumTag final : public CountedObject<IjqEnumPropertyTag> {
 public:
     explicit XEnumTag(std::vector<WideText> names, uint32_t position = 0) : m_names(std::move(names)), m_position(position) {}
 
-    int32_t QueryInterface(const _GUID& id, void** object) override
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override
     {
         return GiveInterface<IjqEnumPropertyTag>(this, {IID_IjqEnumPropertyTag}, id, object);
     }
-    int32_t GetCount(uint32_t* count) override { return GiveValue(m_names.size(), count); }
+    int32_t GetCount(OrNull<uint32_t*> count) override { return GiveValue(m_names.size(), count); }
     int32_t Next(uint32_t count, OrNull<char16_t**> names, OrNull<uint32_t*> fetched) override
     {
         if (!names)
@@ -42,7 +42,7 @@ public:
         m_position = 0;
         return kYesResult;
     }
-    int32_t Clone(IjqEnumPropertyTag** clone) override { return Give(m_names, m_position, clone); }
+    int32_t Clone(OrNull<IjqEnumPropertyTag**> clone) override { return Give(m_names, m_position, clone); }
 
     static int32_t Give(std::vector<WideText> names, uint32_t position, IjqEnumPropertyTag** out)
     {
@@ -75,7 +75,7 @@ CProjectDataProperty* CProjectDataItem::FindOrCreateProperty(OrNull<const char16
 }
 
 // Without memory for its value a new one isn't there, either.
-template <class Set> int32_t CProjectDataItem::SetProperty(const char16_t* name, bool persistent, Set set)
+template <class Set> int32_t CProjectDataItem::SetProperty(OrNull<const char16_t*> name, bool persistent, Set set)
 {
     const bool isNew = !FindProperty(name);
     CProjectDataProperty* const property = FindOrCreateProperty(name, persistent);
@@ -109,7 +109,7 @@ int32_t CProjectDataItem::EnumProperties(OrNull<IjqEnumPropertyTag**> names)
 
 int32_t CProjectDataItem::HasProperty(OrNull<const char16_t*> name) { return FindProperty(name) ? kYesResult : kNoResult; }
 
-int32_t CProjectDataItem::DeleteProperty(const char16_t* name)
+int32_t CProjectDataItem::DeleteProperty(OrNull<const char16_t*> name)
 {
     const CProjectDataProperty* property = FindProperty(name);
     if (!property)
@@ -146,20 +146,20 @@ int32_t CProjectDataItem::IsPersistent(OrNull<const char16_t*> name)
 
 // Numbers
 
-int32_t CProjectDataItem::SetNumberProperty(const char16_t* name, uint32_t value, _jqProjectPropType type, bool persistent)
+int32_t CProjectDataItem::SetNumberProperty(OrNull<const char16_t*> name, uint32_t value, _jqProjectPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetNumber(value, type); });
 }
 
-int32_t CProjectDataItem::SetBooleanProperty(const char16_t* name, Bool32 value, Bool32 persistent)
+int32_t CProjectDataItem::SetBooleanProperty(OrNull<const char16_t*> name, Bool32 value, Bool32 persistent)
 {
     return SetNumberProperty(name, value != 0, kBooleanProperty, persistent);
 }
-int32_t CProjectDataItem::SetIntegerProperty(const char16_t* name, int32_t value, Bool32 persistent)
+int32_t CProjectDataItem::SetIntegerProperty(OrNull<const char16_t*> name, int32_t value, Bool32 persistent)
 {
     return SetNumberProperty(name, uint32_t(value), kIntegerProperty, persistent);
 }
-int32_t CProjectDataItem::SetUnsignedIntegerProperty(const char16_t* name, uint32_t value, Bool32 persistent)
+int32_t CProjectDataItem::SetUnsignedIntegerProperty(OrNull<const char16_t*> name, uint32_t value, Bool32 persistent)
 {
     return SetNumberProperty(name, value, kUnsignedProperty, persistent);
 }
@@ -187,7 +187,7 @@ int32_t CProjectDataItem::GetIntegerProperty(OrNull<const char16_t*> name, int32
     return GetUnsignedIntegerProperty(name, reinterpret_cast<uint32_t*>(value));
 }
 
-int32_t CProjectDataItem::SetDoubleProperty(const char16_t* name, double value, Bool32 persistent)
+int32_t CProjectDataItem::SetDoubleProperty(OrNull<const char16_t*> name, double value, Bool32 persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetDouble(value); });
 }
@@ -203,20 +203,20 @@ int32_t CProjectDataItem::GetDoubleProperty(OrNull<const char16_t*> name, double
 
 // Texts and bytes
 
-int32_t CProjectDataItem::SetTextProperty(const char16_t* name, const char16_t* text, _jqProjectPropType type, bool persistent)
+int32_t CProjectDataItem::SetTextProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, _jqProjectPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetText(EmptyIfNull(text), type); });
 }
 
-int32_t CProjectDataItem::SetStringProperty(const char16_t* name, const char16_t* text, Bool32 persistent)
+int32_t CProjectDataItem::SetStringProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kStringProperty, persistent);
 }
-int32_t CProjectDataItem::SetRefProperty(const char16_t* name, const char16_t* text, Bool32 persistent)
+int32_t CProjectDataItem::SetRefProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kRefProperty, persistent);
 }
-int32_t CProjectDataItem::SetXmlProperty(const char16_t* name, const char16_t* text, Bool32 persistent)
+int32_t CProjectDataItem::SetXmlProperty(OrNull<const char16_t*> name, OrNull<const char16_t*> text, Bool32 persistent)
 {
     return SetTextProperty(name, text, kXmlProperty, persistent);
 }
@@ -230,7 +230,7 @@ int32_t CProjectDataItem::GetStringProperty(OrNull<const char16_t*> name, OrNull
     kStringProperty); }
 int32_t CProjectDataItem::GetXmlProperty(OrNull<const char16_t*> name, OrNull<char16_t**> text) { return GetTextProperty(name, text, kXmlProperty); }
 
-int32_t CProjectDataItem::SetBinaryProperty(const char16_t* name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent)
+int32_t CProjectDataItem::SetBinaryProperty(OrNull<const char16_t*> name, uint32_t size, OrNull<const uint8_t*> bytes, Bool32 persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetBinary(bytes, bytes ? size : 0); });
 }
@@ -253,7 +253,7 @@ int32_t CProjectDataItem::GetBinaryProperty(OrNull<const char16_t*> name, uint32
 
 // Paths
 
-int32_t CProjectDataItem::SetAnyPathProperty(const char16_t* name, ConstPath path, _jqProjectPropType type, bool persistent)
+int32_t CProjectDataItem::SetAnyPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, _jqProjectPropType type, bool persistent)
 {
     return SetProperty(name, persistent, [=](CProjectDataProperty* property) { property->SetPath(path, type); });
 }
@@ -269,11 +269,11 @@ int32_t CProjectDataItem::GetAnyPathProperty(OrNull<const char16_t*> name, Path*
     return kYesResult;
 }
 
-int32_t CProjectDataItem::SetPathProperty(const char16_t* name, ConstPath path, Bool32 persistent)
+int32_t CProjectDataItem::SetPathProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent)
 {
     return SetAnyPathProperty(name, path, kPathProperty, persistent);
 }
-int32_t CProjectDataItem::SetPathPersistedRelativeProperty(const char16_t* name, ConstPath path, Bool32 persistent)
+int32_t CProjectDataItem::SetPathPersistedRelativeProperty(OrNull<const char16_t*> name, OrNull<ConstPath> path, Bool32 persistent)
 {
     return SetAnyPathProperty(name, path, kRelativePathProperty, persistent);
 }

@@ -42,7 +42,7 @@ int32_t CProjectDataItem::GetPreviousSibling(OrNull<IjqProjectDataItem**> siblin
     return GiveItem(m_parent && m_index > 0 ? m_parent->m_children[m_index - 1] : nullptr, sibling);
 }
 
-int32_t CProjectDataItem::GetParentIndex(int32_t* index) { return GiveValue(m_index, index); }
+int32_t CProjectDataItem::GetParentIndex(OrNull<int32_t*> index) { return GiveValue(m_index, index); }
 
 // Changes
 

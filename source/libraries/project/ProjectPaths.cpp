@@ -35,7 +35,7 @@ FolderPathHolder::FolderPathHolder(OrNull<ConstPath> path)
 
 FolderPathHolder::~FolderPathHolder() { FDestroyPath(&m_folder); }
 
-int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, OrNull<const JQContext*> context, uint32_t version, bool noRelativize)
+int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull<const JQContext*> context, uint32_t version, bool noRelativize)
 {
     constexpr int32_t kFoldersOfLinks = 1;
     const FolderPathHolder folder(projectFile);
@@ -44,7 +44,7 @@ int32_t MakeProjectRelativePath(ConstPath projectFile, Path path, OrNull<const J
     return 0;
 }
 
-MgErr ResolveProjectPathText(OrNull<const char*> text, ConstPath projectFile, uint32_t version, OrNull<Path*> out)
+MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, OrNull<Path*> out)
 {
     OwnedPath read;
     if (const MgErr err = ConvertPlatformIndependentTextToPath(&read.path, text))

@@ -12,14 +12,14 @@
 
 using fq::hyx::WString;
 
-CProjectStringHell::CProjectStringHell(int32_t listId, int32_t index)
+CProjectStringHell::CProjectStringHell(int32_t listId, int32_t number)
 {
     uint8_t text[256];
-    if (gMGApp && RGetIndString(gMGApp->GetJQRsrcFileRefNum(), text, listId, index) == kNoErr)
+    if (gMGApp && RGetIndString(gMGApp->GetJQRsrcFileRefNum(), text, listId, number) == kNoErr)
         SetFromPStr(text);
 }
 
-CProjectStringHell::CProjectStringHell(LStrHandle text)
+CProjectStringHell::CProjectStringHell(OrNull<LStrHandle> text)
 {
     if (LHStrLen(text) > 0 && SetFromLStr(*text))
         DBG_REPORT(kDWarnInternal, "new failed.");
@@ -80,7 +80,7 @@ MgErr CProjectStringHell::SetFromWide(OrNull<const char16_t*> text)
     }
 }
 
-bool CProjectStringHell::SetFromPath(ConstPath path, CProjectStringHell* target, OrNull<PStr> name)
+bool CProjectStringHell::SetFromPath(OrNull<ConstPath> path, CProjectStringHell* target, OrNull<PStr> name)
 {
     if (name)
         name[0] = 0;

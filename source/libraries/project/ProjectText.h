@@ -11,8 +11,8 @@ class CProjectStringHell {
 public:
     CProjectStringHell() = default;
     CProjectStringHell(OrNull<const char*> text) { SetFromCString(text); }
-    CProjectStringHell(int32_t listId, int32_t index);  // from the engine's own texts; empty when there is none
-    explicit CProjectStringHell(LStrHandle text);
+    CProjectStringHell(int32_t listId, int32_t number);  // from the engine's own texts; empty when there is none
+    explicit CProjectStringHell(OrNull<LStrHandle> text);
     explicit CProjectStringHell(OrNull<const char16_t*> text) { (void)SetFromWide(text); }
     explicit CProjectStringHell(const fq::hyx::WString& text) { (void)SetFromWide(text.c_str()); }
     CProjectStringHell(const CProjectStringHell&) = delete;
@@ -26,7 +26,7 @@ public:
     [[nodiscard]] MgErr SetFromWide(OrNull<const char16_t*> text);
 
     // The path's text and, where asked for, its last name. False: no path or an empty one, and the target stays.
-    static bool SetFromPath(ConstPath path, CProjectStringHell* target, OrNull<PStr> name);
+    static bool SetFromPath(OrNull<ConstPath> path, CProjectStringHell* target, OrNull<PStr> name);
 
     const char* CStr() const { return m_text.get(); }  // null: nothing stored
     int32_t Length() const;

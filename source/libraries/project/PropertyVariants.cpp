@@ -102,7 +102,7 @@ MgErr StoreProperty(OrNull<const JQContext*> context, IjqProjectPropertyBag* bag
 }  // namespace
 
 MgErr GetPropertyBagItem(OrNull<JQContext*> context, IjqProjectPropertyBag* bag, const CProjectStringHell& name, OrNull<JqVariant**> variant,
-                         int32_t* found, OrNull<int32_t*> found2, int32_t unused)
+                         OrNull<int32_t*> found, OrNull<int32_t*> found2, int32_t unused)
 {
     if (variant)
         JqVariantSetToEmpty(variant);

@@ -12,4 +12,4 @@ inline constexpr char kPersistRelativeAttribute[] = "FQ_LIBPROP_PERSISTRELATIVE"
 // found and found2 always get the same and may be null. The variant becomes the caller's.
 // kArgErr: the value has no variant form (references), or could not be read; or what the reader of flattened data says.
 [[nodiscard]] MgErr GetPropertyBagItem(OrNull<JQContext*> context, IjqProjectPropertyBag* bag, const CProjectStringHell& name,
-                                       OrNull<JqVariant**> variant, int32_t* found, OrNull<int32_t*> found2, int32_t unused = 0);
+                                       OrNull<JqVariant**> variant, OrNull<int32_t*> found, OrNull<int32_t*> found2, int32_t unused = 0);

@@ -277,14 +277,14 @@ void LinkObj::CloseOperation::RemoveQueued(LinkObjQueue& queue)
 static constinit LinkObj::LeakProofer gLeakProofer;
 LinkObj::LeakProofer& LinkObj::LeakProofer::GLeakProofer() { return gLeakProofer; }
 
-void LinkObj::LeakProofer::Start(int32_t purgeMode)
+void LinkObj::LeakProofer::Start(int32_t unused)
 {
     if (m_running) {
         DBG_REPORT(kDWarn, "Starting leak proofer while leak proofer is already running");
         return;
     }
     m_running = true;
-    m_purgeMode = purgeMode;
+    m_purgeMode = unused;
     m_list.clear();
 }
 
@@ -308,13 +308,13 @@ bool LinkObj::LeakProofer::Add(OrNull<LinkObj*> object)
 
 bool LinkObj::LeakProofer::Remove(LinkObj* object) { return std::erase(m_list, object) > 0; }
 
-LeakProofScope::LeakProofScope(bool start, int32_t purgeMode) : m_active(start && !LinkObj::LeakProofer::GLeakProofer().IsRunning())
+LeakProofScope::LeakProofScope(bool start, int32_t unused) : m_active(start && !LinkObj::LeakProofer::GLeakProofer().IsRunning())
 {
     if (!m_active)
         return;
     if (!LinkObj::CloseOperation::GCloseOp().IsInProgress())
         DBG_REPORT(kDWarn, "Running leak proofer while no CloseOp is in progress!");
-    LinkObj::LeakProofer::GLeakProofer().Start(purgeMode);
+    LinkObj::LeakProofer::GLeakProofer().Start(unused);
 }
 
 LeakProofScope::~LeakProofScope()

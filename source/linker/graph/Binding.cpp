@@ -130,7 +130,7 @@ MgErr LinkRef::LoadRefee(LoadState* load)
     return err == kNotFoundErr || err == kCancelledErr ? kNoErr : err;
 }
 
-MgErr LinkRef::LoadKQRefee(QuadChar refeeType, LoadState* load)
+MgErr LinkRef::LoadKQRefee(KindCode refeeType, LoadState* load)
 {
     MgErr err = kNoErr;
     (void)Component<IKQLinkerCallbacks>::Get().KQLinkObj_Load(&err, Identity(), refeeType, load, this);
@@ -252,7 +252,7 @@ MgErr LinkRef::PatchCore(OrNull<LinkObj*> newRefee)
     return kNoErr;
 }
 
-MgErr LinkRef::MergeRef(LinkRef* duplicate) { return duplicate->RemoveNoRecurse(); }
+MgErr LinkRef::MergeRef(LinkRef* other) { return other->RemoveNoRecurse(); }
 
 // -- Following a new name
 

@@ -206,36 +206,36 @@ LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, Or
     return LinkIdentity(name, context, &empty, fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, JQContext* context, OrNull<ConstPath> path)
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path)
 {
     if (!path || !name.GetNumParts())
         return LinkIdentityOrEmptyPath(std::as_const(name), context, path);
     return LinkIdentity(InternTable::Intern(name, context, path, &name));
 }
 
-LinkIdentity LinkIdentity::LinkIdentityFromPath(OrNull<ConstPath> path, JQContext* context, LinkFileState fileState)
+LinkIdentity LinkIdentity::LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, LinkFileState fileState)
 {
     return LinkIdentity(QualifiedName(path ? path->Name() : std::string()), context, path, fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityRenamed(const LinkIdentity& other, const QualifiedName& newName)
+LinkIdentity LinkIdentity::LinkIdentityRenamed(const LinkIdentity& identityOrNone, const QualifiedName& newName)
 {
-    return other ? LinkIdentity(newName, other.GetContext(), other.GetRawPath(), other.m_instance->fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentity(newName, identityOrNone.GetContext(), identityOrNone.GetRawPath(), identityOrNone.m_instance->fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityInContext(const LinkIdentity& other, JQContext* context)
+LinkIdentity LinkIdentity::LinkIdentityInContext(const LinkIdentity& identityOrNone, OrNull<JQContext*> context)
 {
-    return other ? LinkIdentity(other.GetName(), context, other.GetRawPath(), other.m_instance->fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentity(identityOrNone.GetName(), context, identityOrNone.GetRawPath(), identityOrNone.m_instance->fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityWithPath(const LinkIdentity& other, OrNull<ConstPath> path, LinkFileState fileState)
+LinkIdentity LinkIdentity::LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, LinkFileState fileState)
 {
-    return other ? LinkIdentity(other.GetName(), other.GetContext(), path, fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentity(identityOrNone.GetName(), identityOrNone.GetContext(), path, fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& other, OrNull<ConstPath> path, LinkFileState fileState)
+LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, LinkFileState fileState)
 {
-    return other ? LinkIdentityOrEmptyPath(other.GetName(), other.GetContext(), path, fileState) : LinkIdentity();
+    return identityOrNone ? LinkIdentityOrEmptyPath(identityOrNone.GetName(), identityOrNone.GetContext(), path, fileState) : LinkIdentity();
 }
 
 LinkIdentity LinkIdentity::GetEmptyLinkIdentity() { return LinkIdentityOrEmptyPath(QualifiedName::kEmpty, nullptr, nullptr); }

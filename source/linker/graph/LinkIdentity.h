@@ -31,13 +31,13 @@ public:
     LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path,
                                                 LinkFileState fileState = kFileUnchecked);
-    static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, JQContext* context, OrNull<ConstPath> path);  // may keep the name
-    static LinkIdentity LinkIdentityFromPath(OrNull<ConstPath> path, JQContext* context, LinkFileState fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path);  // may keep the name
+    static LinkIdentity LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, LinkFileState fileState = kFileUnchecked);
     // The same but for one thing; null from null.
-    static LinkIdentity LinkIdentityRenamed(const LinkIdentity& other, const QualifiedName& newName);
-    static LinkIdentity LinkIdentityInContext(const LinkIdentity& other, JQContext* context);
-    static LinkIdentity LinkIdentityWithPath(const LinkIdentity& other, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
-    static LinkIdentity LinkIdentityWithPathOrEmpty(const LinkIdentity& other, OrNull<ConstPath> path,
+    static LinkIdentity LinkIdentityRenamed(const LinkIdentity& identityOrNone, const QualifiedName& newName);
+    static LinkIdentity LinkIdentityInContext(const LinkIdentity& identityOrNone, OrNull<JQContext*> context);
+    static LinkIdentity LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityWithPathOrEmpty(const LinkIdentity& identityOrNone, OrNull<ConstPath> path,
                                                     LinkFileState fileState = kFileUnchecked);
     // One of relativeTo and context may be null. An error gives null and goes to *err: kFailureErr for neither of
     // the two, or what the reader met.

@@ -57,7 +57,7 @@ public:
     virtual int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const;
     MgErr ChangeRefee(OrNull<LinkObj*> newRefee);  // null unbinds: the reference waits again
     // Takes the place of another reference of the same refer, and deletes that.
-    virtual MgErr MergeRef(LinkRef* duplicate);
+    virtual MgErr MergeRef(LinkRef* other);
     virtual MgErr RefeeChanged() = 0;            // overrides call the base first, which gives 0
     virtual MgErr RefeeAccessScopeChanged() { return kNoErr; }
 
@@ -96,7 +96,7 @@ protected:
     virtual MgErr PatchCore(OrNull<LinkObj*> newRefee);
     // Finds the refee or has it loaded; the new object binds the references that wait for it.
     virtual MgErr LoadRefeeInternal(LoadState* load) = 0;
-    MgErr LoadKQRefee(QuadChar refeeType, LoadState* load);  // ... of references to units
+    MgErr LoadKQRefee(KindCode refeeType, LoadState* load);  // ... of references to units
 
     void AddToLinkTable();
     void RemoveFromLinkTable();

@@ -109,7 +109,7 @@ static MgErr Post(std::unique_ptr<CloseRequest> request)
     return PostWork<CloseOrPurgeLinkObjProc>({.disturbs = Disturbs::kCalls}, std::move(request));
 }
 
-MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool second)
+MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool direct, bool unused)
 {
     const uint64_t before = object->Flags();
     if (before & (purgeOnly ? kObjPostPending : kObjClosePostPending))
@@ -119,7 +119,7 @@ MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool 
     const MgErr err = CodeOf([&] {
         auto request = std::make_unique<CloseRequest>();
         request->objects.emplace_back(object);
-        request->purgeOnly = purgeOnly, request->first = first, request->second = second;
+        request->purgeOnly = purgeOnly, request->first = direct, request->second = unused;
         return Post(std::move(request));
     });
     if (err)  // else the object could never be closed
@@ -127,8 +127,8 @@ MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first, bool 
     return err;
 }
 
-MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool first, bool second)
+MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool direct, bool unused)
 {
     const LettingGo reserve;
-    return CodeOf([&] { return Post(std::make_unique<CloseRequest>(CloseRequest{std::move(objects), purgeOnly, first, second})); });
+    return CodeOf([&] { return Post(std::make_unique<CloseRequest>(CloseRequest{std::move(objects), purgeOnly, direct, unused})); });
 }

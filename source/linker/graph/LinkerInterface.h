@@ -21,6 +21,6 @@ extern MgErr (*gCloseAllCancelProc)(JQContext*);
 
 // Purges an object soon, on the main loop; without purgeOnly its window closes, too. Nothing happens if it is gone by
 // then, or if the same was posted already. kMemErr: nothing was posted.
-[[nodiscard]] MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool first = false, bool second = false);
+[[nodiscard]] MgErr PostCloseOrPurgeLinkObj(LinkObj* object, bool purgeOnly, bool direct = false, bool unused = false);
 // The same for many at once, which then leave in one close operation.
-[[nodiscard]] MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool first = false, bool second = false);
+[[nodiscard]] MgErr PostCloseOrPurgeLinkObjWatcherList(std::vector<LinkObjWatcher> objects, bool purgeOnly, bool direct = false, bool unused = false);

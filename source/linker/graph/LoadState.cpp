@@ -75,20 +75,20 @@ PathArrayHandle SearchPathList::GetPathArray()
 
 // -- Replaced identities
 
-void LoadReplaceList::AddFile(const LinkIdentity& oldIdentity, const LinkIdentity& newIdentity)
+void LoadReplaceList::AddFile(const LinkIdentity& oldIdentityOrNone, const LinkIdentity& newIdentity)
 {
     (void)CodeOf([&] {
-        if (oldIdentity && m_replaced.try_emplace(oldIdentity, newIdentity).second)
-            DBG_REPORT(kDPrintf, "LoadReplaceList::AddFile: added " << oldIdentity << " -> " << newIdentity);
+        if (oldIdentityOrNone && m_replaced.try_emplace(oldIdentityOrNone, newIdentity).second)
+            DBG_REPORT(kDPrintf, "LoadReplaceList::AddFile: added " << oldIdentityOrNone << " -> " << newIdentity);
     });
 }
 
-bool LoadReplaceList::Map(LinkIdentity& identity) const
+bool LoadReplaceList::Map(LinkIdentity& identityOrNone) const
 {
-    const auto replaced = identity ? m_replaced.find(identity) : m_replaced.end();
+    const auto replaced = identityOrNone ? m_replaced.find(identityOrNone) : m_replaced.end();
     if (replaced == m_replaced.end())
         return false;
-    identity = replaced->second;
+    identityOrNone = replaced->second;
     return true;
 }
 

@@ -128,8 +128,8 @@ private:
 // Identities that were found as another one.
 class LoadReplaceList {
 public:
-    void AddFile(const LinkIdentity& oldIdentity, const LinkIdentity& newIdentity);  // the first one stays
-    bool Map(LinkIdentity& identity) const;  // true: it was an old one, and is the new one now
+    void AddFile(const LinkIdentity& oldIdentityOrNone, const LinkIdentity& newIdentity);  // the first one stays
+    bool Map(LinkIdentity& identityOrNone) const;  // true: it was an old one, and is the new one now
     // The buckets in which references may wait for the identity under an old one, each once.
     void AddOldBucketsOf(const LinkIdentity& identity, std::vector<int16_t>& buckets) const;
 

@@ -3,6 +3,7 @@
 #pragma once
 #include "core/JQGuid.h"
 #include "core/lists/GenericList.h"
+#include "linker/graph/KindNames.h"
 #include "linker/graph/LinkIdentity.h"
 #include "types/core/descriptors/TDR.h"
 
@@ -28,7 +29,7 @@ struct KQLinkRefInfo {
 // Every UnFlatten answers the reader's error, or its own. They throw JQExcept or std::bad_alloc without memory.
 class BasicLinkSaveInfo {
 public:
-    explicit BasicLinkSaveInfo(QuadChar itsKind) : kind(itsKind) {}
+    explicit BasicLinkSaveInfo(KindCode itsKind) : kind(itsKind) {}
     virtual ~BasicLinkSaveInfo() = default;
     [[nodiscard]] virtual MgErr UnFlatten(JQDataReader* reader, const LinkIdentity& refer);
 

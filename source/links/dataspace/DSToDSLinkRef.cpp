@@ -70,11 +70,11 @@ void DSToDSLinkRef::AddPreAllocatedOffset(int32_t offset)
         OrThrow(m_preallocated.Insert(offset, kListEnd));
 }
 
-MgErr DSToDSLinkRef::MergeRef(LinkRef* duplicate)
+MgErr DSToDSLinkRef::MergeRef(LinkRef* other)
 {
-    for (int32_t offset : static_cast<DSToDSLinkRef*>(duplicate)->m_preallocated)
+    for (int32_t offset : static_cast<DSToDSLinkRef*>(other)->m_preallocated)
         AddPreAllocatedOffset(offset);
-    return DataSpaceLinkRef::MergeRef(duplicate);
+    return DataSpaceLinkRef::MergeRef(other);
 }
 
 DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLinkObj* refer, int32_t offset, bool preallocate)
@@ -185,7 +185,7 @@ void DSToDSLinkRef::ReleaseClone(Place* place, DataSpace* caller)
 
 // -- Patching
 
-MgErr DSToDSLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
+MgErr DSToDSLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     m_refee = refee;
     Place* const place = PlaceAt(dataSpace, offset);

@@ -17,9 +17,9 @@ public:
 
     bool ConsentsToPurgeRefee() const override { return true; }
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
-    MgErr MergeRef(LinkRef* duplicate) override;
+    MgErr MergeRef(LinkRef* other) override;
 
 protected:
     MgErr LoadRefeeInternal(LoadState*) override { return kNoErr; }  // the callee's own load makes it

@@ -24,7 +24,7 @@ int32_t DSToStaticKQLinkRef::InsertOffset(int32_t offset)
     return DataSpaceLinkRef::InsertOffset(offset);
 }
 
-MgErr DSToStaticKQLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
+MgErr DSToStaticKQLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     m_refee = refee;
     if (MayWrite(dataSpace, offset, sizeof(void*), refee))

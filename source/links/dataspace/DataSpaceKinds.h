@@ -12,7 +12,7 @@ public:
 
     bool ConsentsToPurgeRefee() const override { return true; }
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:
@@ -35,7 +35,7 @@ public:
     int32_t InsertOffset(int32_t offset) override;
     int32_t RemoveRef(int32_t offset) override;
     MgErr RepatchOffsets(OrNull<DataSpace*> dataSpace) override;
-    MgErr PatchOffset(DataSpace*, OrNull<LinkObj*>, int32_t offset) override { return kNoErr; }
+    MgErr PatchOffset(DataSpace*, LinkObj*, int32_t offset) override { return kNoErr; }
     MgErr UnPatchOffset(DataSpace*, int32_t offset) override { return kNoErr; }
 
 protected:

@@ -72,7 +72,7 @@ bool DSToExtFuncLinkRef::PatchStatusBad() const
     return function ? !function->Address() && NeedsLibraries(m_refer->GetDS()->Header()->unit) : LinkRefKindTo::PatchStatusBad();
 }
 
-MgErr DSToExtFuncLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
+MgErr DSToExtFuncLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     m_refee = refee;
     Record* const record = RecordAt(dataSpace, offset, refee);

@@ -19,7 +19,7 @@ public:
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
     bool PatchStatusBad() const override;
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
 
 protected:

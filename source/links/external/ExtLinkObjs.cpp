@@ -62,7 +62,7 @@ MgErr ExtFuncToLibRef::LoadRefeeInternal(LoadState* load)
 }
 
 // Whoever calls the function gets its new address.
-MgErr ExtFuncToLibRef::PatchCore(LinkObj* newRefee)
+MgErr ExtFuncToLibRef::PatchCore(OrNull<LinkObj*> newRefee)
 {
     if (const MgErr err = LinkRefBetween::PatchCore(newRefee))
         return err;

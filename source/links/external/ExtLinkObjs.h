@@ -38,7 +38,7 @@ public:
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
 
 protected:
-    MgErr PatchCore(LinkObj* newRefee) override;
+    MgErr PatchCore(OrNull<LinkObj*> newRefee) override;
     MgErr LoadRefeeInternal(LoadState* load) override;
 };
 

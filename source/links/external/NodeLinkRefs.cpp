@@ -21,7 +21,7 @@ MgErr DSToNodeLinkRef::UnPatchOffset(DataSpace* dataSpace, int32_t offset)
 }
 
 // Code without information about itself fits no subroutine, and other units only if they were compiled to check it.
-MgErr DSToCINLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
+MgErr DSToCINLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     m_refee = refee;
     EXT_CODE_HEADER* const code = static_cast<CINLinkObj*>(refee)->Code();
@@ -45,7 +45,7 @@ MgErr DSToCINLinkRef::LoadRefeeInternal(LoadState* load)
     return err;
 }
 
-MgErr DSToScriptLinkRef::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
+MgErr DSToScriptLinkRef::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     m_refee = refee;
     (void)Write(dataSpace, refee, offset, refee);  // reported

@@ -19,7 +19,7 @@ class DSToCINLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, kCodeNodeRef,
 public:
     DSToCINLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
     void SetFlags(bool check, bool firstPatch) { m_check = check, m_firstPatch = firstPatch; }  // as they were saved
-    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
 
 protected:
     MgErr LoadRefeeInternal(LoadState* load) override;
@@ -32,7 +32,7 @@ private:
 class DSToScriptLinkRef final : public LinkRefKindTo<DSToNodeLinkRef, kScriptRef, kScriptLinkObjType> {
 public:
     DSToScriptLinkRef(const LinkIdentity& refee, DSLinkObj* refer, const GenericList<int32_t>& offsets) : LinkRefKindTo(refee, refer, offsets) {}
-    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
 
 protected:
     MgErr LoadRefeeInternal(LoadState* load) override;

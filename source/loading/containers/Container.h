@@ -8,7 +8,7 @@ constexpr QuadChar kFolderType = MakeQuadChar("hdsk");
 // An open one, closed with its last user. Constructors throw what opening the file met.
 class Container {
 public:
-    Container(QuadChar itsKind, const PathRef& itsPath) : kind(itsKind), path(itsPath) {}
+    Container(ContainerKind itsKind, const PathRef& itsPath) : kind(itsKind), path(itsPath) {}
     virtual ~Container() = default;
     Container(const Container&) = delete;
     Container& operator=(const Container&) = delete;

@@ -8,15 +8,16 @@
 #include "text/streams/BinDataWriter.h"
 #include <algorithm>
 #include <thread>
+#include <unordered_map>
 #include <utility>
 
 namespace fq::jq::remoteobject {
 
 namespace {
-// All remote objects there are. Protocols look for them on threads of their own.
+// All remote objects there are, by their own numbers. Protocols look for them on threads of their own.
 struct ObjectList {
     Lock<"remote objects"> lock;
-    std::vector<RemoteObj*> objects;
+    std::unordered_map<uint32_t, RemoteObj*> objects;
 };
 }  // namespace
 
@@ -72,18 +73,16 @@ RemoteObj::RemoteObj(RDomain rDomain, bool isServer)
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
-    m_place = all.objects.size();
-    all.objects.push_back(this);
+    if (!GetSelfRef())
+        throw std::bad_alloc();  // nobody would find it
+    all.objects.emplace(GetSelfRef(), this);
 }
 
 RemoteObj::~RemoteObj()
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
-    RemoteObj* const last = all.objects.back();  // takes the place: there may be thousands
-    last->m_place = m_place;
-    all.objects[m_place] = last;
-    all.objects.pop_back();
+    all.objects.erase(GetSelfRef());
 }
 
 int32_t RemoteObj::LiveCount()
@@ -97,16 +96,17 @@ RemoteObj* RemoteObj::Find(uint32_t serverRef, RDomain rDomain)
 {
     ObjectList& all = GAllObjList();
     const std::lock_guard lock(all.lock);
-    const auto found = std::find_if(all.objects.begin(), all.objects.end(), [&](const RemoteObj* object) {
-        return object->m_serverRef == serverRef && object->m_rDomain == rDomain;
-    });
+    const auto isMeant = [&](const auto& each) { return each.second->m_serverRef == serverRef && each.second->m_rDomain == rDomain; };
+    auto found = all.objects.find(serverRef);
+    if (found == all.objects.end() || !isMeant(*found))  // mirrors go by the number that their server has elsewhere
+        found = std::ranges::find_if(all.objects, isMeant);
     if (found == all.objects.end()) {
         DBG_REPORT(kDPrintf, "Fail to find serverRef = " << serverRef);
         return nullptr;
     }
-    if ((*found)->m_isServer && (*found)->GetSelfRef() != serverRef)
+    if (found->second->m_isServer && found->first != serverRef)
         DBG_REPORT(kDWarnInternal, "For RemoteObj m_ServerRef != GetSelfRef");
-    return *found;
+    return found->second;
 }
 
 void RemoteObj::ServerClientTransition(bool toServer)
@@ -170,7 +170,7 @@ MgErr RemoteObj::RemoveRChannel(OrNull<RChannel*> channel)
 }
 
 // A delivery may add or remove channels.
-template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send send)
+template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRefOrNone, Send send)
 {
     Deliveries& deliveries = GDeliveries();
     std::unique_lock lock(deliveries.lock);
@@ -178,7 +178,7 @@ template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send se
     delivery.next = std::exchange(deliveries.running, &delivery);
     while (delivery.place < delivery.end) {
         RChannel* const channel = m_channels[delivery.place++];
-        if (exceptRef && channel->GetSelfRef() == exceptRef)
+        if (exceptRefOrNone && channel->GetSelfRef() == exceptRefOrNone)
             continue;
         delivery.channel = channel;
         lock.unlock();
@@ -193,16 +193,16 @@ template <class Send> void RemoteObj::ForEachChannel(uint32_t exceptRef, Send se
     deliveries.Remove(&delivery);
 }
 
-CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRef)
+CallReturned RemoteObj::Commit(const RTransaction& transaction, uint32_t exceptRefOrNone)
 {
-    ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(transaction); });
+    ForEachChannel(exceptRefOrNone, [&](RChannel* channel) { channel->SendCommit(transaction); });
     return nullptr;
 }
 
-CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRef)
+CallReturned RemoteObj::Commit(const AsyncMethod& method, uint32_t exceptRefOrNone)
 {
     if (!(method.Flags() & kServerOnly))
-        ForEachChannel(exceptRef, [&](RChannel* channel) { channel->SendCommit(m_serverRef, method); });
+        ForEachChannel(exceptRefOrNone, [&](RChannel* channel) { channel->SendCommit(m_serverRef, method); });
     else if (m_isServer)
         method.Execute(this);
     return nullptr;
@@ -268,19 +268,19 @@ MgErr RemoteObj::CommitLocal(BinDataReader& reader, CallReturned* result)
     return RTransaction::ExecuteFlattened(m_rDomain, reader, this, result);
 }
 
-MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t exceptRef)
+MgErr RChannel::ReceiveCommit(const RTransaction& transaction, uint32_t exceptRefOrNone)
 {
     if (RemoteObj* const object = RemoteObj::Find(transaction.ServerRef(), transaction.Domain()))
-        object->Commit(transaction, exceptRef);
+        object->Commit(transaction, exceptRefOrNone);
     return kNoErr;
 }
 
-MgErr RChannel::ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRef)
+MgErr RChannel::ReceiveCommit(RDomain rDomain, BinDataReader& reader, uint32_t exceptRefOrNone)
 {
     CountedPtr<RTransaction> transaction;
     if (const MgErr err = RTransaction::UnFlatten(rDomain, reader, &transaction))
         return err;
-    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, exceptRef);
+    return transaction->Methods().empty() ? kNoErr : ReceiveCommit(*transaction, exceptRefOrNone);
 }
 
 MgErr LocalChannel::SendCommit(const RTransaction& transaction)

@@ -31,7 +31,7 @@ public:
     [[nodiscard]] virtual MgErr BeginTransaction(const AsyncMethod& method, RTxID txID, bool lockUI = false, bool forceEnd = false);
     virtual MgErr EndTransaction();
 
-    void SetServerRef(uint32_t serverRef);
+    void SetServerRef(uint32_t serverRefOrNone);
 
 private:
     bool HasMethods() const { return m_open && !m_open->Methods().empty(); }

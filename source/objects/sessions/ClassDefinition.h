@@ -17,8 +17,11 @@ struct GMRCClassDefinition {
     int32_t callingConvention;
     uint32_t open, close, closeProxy, registerEvent, unregisterEvent, openWithContext, openProxy, leafClass;
 
-    const char* Text(uint32_t offset) const { return offset ? reinterpret_cast<const char*>(this) + offset : ""; }
-    GMRCClassDefinition* At(uint32_t offset) const { return offset ? reinterpret_cast<GMRCClassDefinition*>(uintptr_t(this) + offset) : nullptr; }
+    const char* Text(uint32_t offsetOrNone) const { return offsetOrNone ? reinterpret_cast<const char*>(this) + offsetOrNone : ""; }
+    GMRCClassDefinition* At(uint32_t offsetOrNone) const
+    {
+        return offsetOrNone ? reinterpret_cast<GMRCClassDefinition*>(uintptr_t(this) + offsetOrNone) : nullptr;
+    }
     uint8_t* Marks() const { return reinterpret_cast<uint8_t*>(uintptr_t(this) + marks); }
 };
 static_assert(sizeof(GMRCClassDefinition) == 72);

@@ -3,6 +3,7 @@
 //
 // Libraries are called without any lock. While one opens a session its object counts as busy, and others wait.
 #pragma once
+#include "objects/OMRCProps.h"
 #include "objects/RefObject.h"
 #include "objects/sessions/SessionCleanup.h"
 
@@ -24,7 +25,7 @@ extern "C" {
 
 // -- Classes of sessions, with the procedures of the library. One that is registered stays as it is.
 MgErr GMRegisterRCGenSessionInfo(OrNull<const char*> kindName, OrNull<const char*> className, OrNull<const char*> library, OrNull<const char*> open,
-                                 OrNull<const char*> close, SessionCleanupMode cleanupMode, RefnumKind kind, int32_t callingConvention,
+                                 OrNull<const char*> close, SessionCleanupMode cleanupMode, RefnumKind kind, CallingConvention callingConvention,
                                  OrNull<const char*> registerEvent, OrNull<const char*> unregisterEvent, OrNull<const char*> openWithContext);
 MgErr GMRegisterRCGenSessionInfoViaClassDef(OrNull<const GMRCClassDefinition*> definition);
 MgErr GMRegisterRCGenSessionInfoWithParent(OrNull<GMRCClassDefinition*> definition);  // with all that descend from it, and its ancestors
@@ -37,12 +38,12 @@ MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> s
 MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> refnum);
 // Of one that has several, that of a class: its own, or one that it descends from.
 MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-                             Bool32* hasId);
+                             OrNull<Bool32*> hasId);
 MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-                                OrNull<GMSesnInfo*> info, Bool32* hasId);
+                                OrNull<GMSesnInfo*> info, OrNull<Bool32*> hasId);
 // With the two words of the number that tells variables of one name apart.
 MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-                                 GMSesnInfo* info, OrNull<uint32_t*> pair, Bool32* hasId);
+                                 OrNull<GMSesnInfo*> info, OrNull<uint32_t*> pair, OrNull<Bool32*> hasId);
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.
@@ -57,31 +58,33 @@ MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, OrNull<Re
 // Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
 MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, OrNull<RefObject**> refnum,
-                     SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention, OrNull<LStrHandle> open,
+                     SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
                      OrNull<LStrHandle> close);
 MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                         OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                         OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                          OrNull<LStrHandle> open, OrNull<LStrHandle> close);
 MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
                           Bool32 unique);
 MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
                           OrNull<LStrHandle> unregisterEvent, Bool32 unique);
 MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
-                            OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten, OrNull<LStrHandle> unflatten);
+                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                            CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
+                            OrNull<LStrHandle> unflatten);
 MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
-                             OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2, OrNull<LStrHandle> unflatten);
+                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                             OrNull<LStrHandle> unflatten);
 MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className,
                                   RefnumKind kind, OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                                  int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                  CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                                   OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent);
 
 // -- The end. Named objects stay, for others that know the name.
@@ -92,7 +95,7 @@ MgErr UDUnregisterSesn(OrNull<RefObject**> refnum);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind, int32_t unused);
 MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);
-MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum);
+MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum);
 
 // -- Events. Adds one to a class, unless it has one of that code. kNoOMClassErr
 MgErr GMAddRCGenEventInfo(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className, int32_t count,
@@ -109,12 +112,12 @@ MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typ
 
 // Stores session index of the refnum, whose object is made if need be. The caller holds the mutex. kArgErr: no refnum type,
 // or no such place: objects with more than one session have to get the places first.
-[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type,
+[[nodiscard]] MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnum, const TDR& type,
                                       SessionCleanupMode cleanupMode, OrNull<const JQContext*> context);
 void GMCloseRefObjSesn(RefObject* refnum);  // without the library
 RefObject* GMFindObjectOfSession(uint32_t session, const std::string& kindName);  // the newest one; null: nobody has it
 // Tells the library that nobody waits for events of the session any more.
-MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& id, int32_t eventCode, int32_t eventArgument);
+MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t eventCode, int32_t eventArgument);
 
 // -- The state behind a refnum, which only its library understands, as data. Data that no library wants are kept, and written
 // again. The size, which is also written if asked for; datum is for the library and may be null.

@@ -47,7 +47,7 @@ public:
     [[nodiscard]] MgErr Open(RefObject* object, const TDR& type, int32_t index, bool byName);
 
 private:
-    MgErr Call(LStrHandle* name, uint32_t* session);
+    MgErr Call(OrNull<LStrHandle*> name, uint32_t* session);
     template <class... Args> MgErr CallWith(Args... args);
     MgErr CloseAgain(uint32_t session, MgErr err) const;
 

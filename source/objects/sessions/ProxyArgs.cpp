@@ -25,7 +25,7 @@ MgErr ProxyArgs::Describe(Purpose purpose, const OMRCGenTypeProps& props, OrNull
     return kArgErr;
 }
 
-MgErr ProxyArgs::Find(Purpose purpose, OrNull<const OMClassMgr*> mgr, const OMClass* cls, int32_t index, int32_t lastIndex, void** proc,
+MgErr ProxyArgs::Find(Purpose purpose, OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls, int32_t index, int32_t lastIndex, void** proc,
                       const OMRCGenTypeProps** props)
 {
     *proc = nullptr;

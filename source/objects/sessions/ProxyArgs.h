@@ -21,8 +21,8 @@ public:
 
     // Finds the library's procedure, from the class up along the first parents; the description is of the class itself.
     // kArgErr, reported: there is none, or nobody knows what it should call.
-    [[nodiscard]] MgErr Find(Purpose purpose, OrNull<const OMClassMgr*> mgr, const OMClass* cls, int32_t index, int32_t lastIndex, void** proc,
-                             const OMRCGenTypeProps** props);
+    [[nodiscard]] MgErr Find(Purpose purpose, OrNull<const OMClassMgr*> mgr, OrNull<const OMClass*> cls, int32_t index, int32_t lastIndex,
+                             void** proc, const OMRCGenTypeProps** props);
     CProxyArgs ForCall() const;  // as long as this lives and stays where it is
 
 private:

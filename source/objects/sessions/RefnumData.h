@@ -5,7 +5,7 @@
 #include "objects/sessions/GenClass.h"
 
 // Only if the library is there and names its procedures: data may bring any number of classes. kNotFoundErr: it doesn't
-[[nodiscard]] MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, int32_t callingConvention, const std::string& library,
+[[nodiscard]] MgErr GMRegisterClassFromFlatInfo(const TDROMId& id, CallingConvention callingConvention, const std::string& library,
                                                 const std::string& provider);
 
 // Data that no library has read yet are the object's while it has no session. The caller holds the mutex; null: there are none.

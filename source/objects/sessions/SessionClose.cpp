@@ -216,7 +216,7 @@ MgErr GMDisposeSesnPrivate(OrNull<RefObject**> refnum)
 MgErr UDUnregisterSesn(OrNull<RefObject**> refnum) { return GMDisposeSesnPrivate(refnum); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
-MgErr GMRegisterCleanupForCleanOnIdleWithKQ(RefObject* refnum)
+MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum)
 {
     const ThMutexHolder hold(gRefObjMutex);
     if (RefObjLookupRefnum(refnum, kLockIsHeld))

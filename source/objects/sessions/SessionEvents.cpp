@@ -32,15 +32,15 @@ MgErr GMAddRCGenEventInfo(RefnumKind kind, OrNull<const char*> kindName, OrNull<
     });
 }
 
-MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& id, int32_t eventCode, int32_t eventArgument)
+MgErr GMUnregisterSesnEvents(uint32_t session, const TDROMId& idOrNone, int32_t eventCode, int32_t eventArgument)
 {
-    if (!id)
+    if (!idOrNone)
         return kNoErr;
-    if (!IsRCGenDAZu(id)) {
+    if (!IsRCGenDAZu(idOrNone)) {
         DBG_REPORT(kDWarn, "Events are not valid for this refnum type");
         return kNoErr;
     }
-    const OMRCGenTypeProps* const props = GMGetClassProps(id);
+    const OMRCGenTypeProps* const props = GMGetClassProps(idOrNone);
     if (!props) {
         DBG_REPORT(kDWarn, "There is not enough information to complete event unregistration.");
         return kNoErr;

@@ -102,19 +102,20 @@ MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> r
     return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1);
 }
 
-MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session, Bool32* hasId)
+MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
+                             OrNull<Bool32*> hasId)
 {
     return GetSession(refnum, definition, session, {.hasId = hasId});
 }
 
 MgErr GMCookieAndClassToSesnExt(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-                                OrNull<GMSesnInfo*> info, Bool32* hasId)
+                                OrNull<GMSesnInfo*> info, OrNull<Bool32*> hasId)
 {
     return info ? GetSession(refnum, definition, session, {hasId, info}) : kArgErr;
 }
 
 MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
-                                 GMSesnInfo* info, OrNull<uint32_t*> pair, Bool32* hasId)
+                                 OrNull<GMSesnInfo*> info, OrNull<uint32_t*> pair, OrNull<Bool32*> hasId)
 {
     return pair ? GetSession(refnum, definition, session, {hasId, info, pair}) : kArgErr;
 }

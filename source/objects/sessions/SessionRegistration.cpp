@@ -9,7 +9,7 @@
 #include "types/core/DSTM.h"
 #include "types/kinds/refnums/TDRefnum.h"
 
-MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t session, int32_t index, RefObject** refnum, const TDR& type,
+MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_t index, RefObject** refnum, const TDR& type,
                         SessionCleanupMode cleanupMode, OrNull<const JQContext*> context)
 {
     if (!type.IsRefnum())
@@ -36,8 +36,8 @@ MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t session, int32_t inde
                 FreeRefObjSessions(object);
             return err;
         }
-    SetRefObjSession(object, session, index);
-    if (!index && session)
+    SetRefObjSession(object, sessionOrNone, index);
+    if (!index && sessionOrNone)
         object->keptData = nullptr;  // the library knows better by now
     if (!index)
         RegisterSessionCleanup(object, cleanupMode);
@@ -166,28 +166,28 @@ template <class Register> MgErr RegisterSpecial(const OwnSession& own, const cha
 #define OWN_SESSION(kind) {name, session, kindName, className, kind, refnum, cleanupMode, library, callingConvention, open, close}
 
 MgErr UDRegisterSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, OrNull<RefObject**> refnum,
-                     SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention, OrNull<LStrHandle> open,
+                     SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention, OrNull<LStrHandle> open,
                      OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kRefUserDefined), "OCULImage", RegisterImage);
 }
 
 MgErr UDRegisterSesnKind(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                         OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                         OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                          OrNull<LStrHandle> open, OrNull<LStrHandle> close)
 {
     return RegisterSpecial(OWN_SESSION(kind), "FQDAQ", RegisterTask);
 }
 
 MgErr UDRegisterSesnKind2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.registerEvent = registerEvent, .unregisterEvent = unregisterEvent});
 }
 
 MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent,
                           Bool32 unique)
 {
@@ -195,7 +195,7 @@ MgErr UDRegisterSesnKind3(OrNull<LStrHandle> name, uint32_t session, OrNull<LStr
 }
 
 MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
+                          OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, CallingConvention callingConvention,
                           OrNull<LStrHandle> open, OrNull<LStrHandle> openWithContext, OrNull<LStrHandle> close, OrNull<LStrHandle> registerEvent,
                           OrNull<LStrHandle> unregisterEvent, Bool32 unique)
 {
@@ -204,22 +204,24 @@ MgErr UDRegisterSesnKind4(OrNull<LStrHandle> name, uint32_t session, OrNull<LStr
 }
 
 MgErr UDRegisterSesnFlatten(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
-                            OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten, OrNull<LStrHandle> unflatten)
+                            OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                            CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten,
+                            OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten = flatten, .unflatten = unflatten});
 }
 
 MgErr UDRegisterSesnFlatten2(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind,
-                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library, int32_t callingConvention,
-                             OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2, OrNull<LStrHandle> unflatten)
+                             OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
+                             CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                             OrNull<LStrHandle> unflatten)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten});
 }
 
 MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className,
                                   RefnumKind kind, OrNull<RefObject**> refnum, SessionCleanupMode cleanupMode, OrNull<LStrHandle> library,
-                                  int32_t callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
+                                  CallingConvention callingConvention, OrNull<LStrHandle> open, OrNull<LStrHandle> close, OrNull<LStrHandle> flatten2,
                                   OrNull<LStrHandle> unflatten, OrNull<LStrHandle> registerEvent, OrNull<LStrHandle> unregisterEvent)
 {
     return RegisterOwn(OWN_SESSION(kind), {.flatten2 = flatten2, .unflatten = unflatten, .registerEvent = registerEvent, .unregisterEvent = unregisterEvent});

@@ -46,14 +46,17 @@ void commands::TakeNodeFlags(ClientCommand& command)
 
 // -- Changes of objects that the client has, too: of what he has open, and then only from who operates or debugs it
 
-static bool MayChange(const FPServerConnection& connection, uint32_t target)
+// A debugger hears by his channel of all that he has.
+static bool MayChange(FPServerConnection& connection, uint32_t target)
 {
-    return connection.units.Any([&](const ServedUnit& served) {
+    if (connection.Debugs()) {
+        const RemoteObj* const object = RemoteObj::Find(target, reinterpret_cast<uint32_t>(connection.GetJQContext()));
+        return object && object->ObservedByRChannel(&connection.GetRChannel());
+    }
+    return target && connection.units.Any([&](const ServedUnit& served) {
         const Gexon* const unit = UnitOfRefnum(served.ref);
-        if (!unit || !target || (target != unit->m_execution.ServerRef() && !(connection.Debugs() && target == DebuggerRefOf(*unit))))
-            return false;
-        const FPObserver* const observer = FindRemoteFPObserver(unit, &connection);
-        return connection.Debugs() || (observer && observer->HasControl());
+        const FPObserver* const observer = unit && target == unit->m_execution.ServerRef() ? FindRemoteFPObserver(unit, &connection) : nullptr;
+        return observer && observer->HasControl();
     });
 }
 

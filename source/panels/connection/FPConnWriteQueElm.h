@@ -11,7 +11,8 @@ public:
     const FPMsgInfo& Message() const { return m_message; }
 
     int32_t CurrentOpCode() const override { return m_message.opCode; }
-    bool ForChannel(uint32_t channel) const override { return m_message.clientRef == channel; }
+    bool ForChannel(uint32_t channel) const override { return m_message.serverRef == channel; }
+    uint32_t Channel() const override { return m_message.serverRef; }
     bool PassesOthers() const override;
     uint32_t DuplicateKey() const override;
     bool IsDuplicate(const ConnWriteQueElm& newer, bool* replaceOld) const override;

@@ -95,9 +95,7 @@ MgErr FPConnection::SendPacket(FPMsgInfo&& message, bool atHead)
     if (StageNow() == kHasSaidAll || StageNow() == kSaysGoodbye)
         return kNoErr;
     if (message.opCode == kFPKQClosed)
-        Queue().RemoveIf([&](const ConnWriteQueElm& waiting) {
-            return static_cast<const FPConnWriteQueElm&>(waiting).Message().serverRef == message.serverRef;
-        });
+        Queue().RemoveForChannel(message.serverRef);
     constexpr int32_t kMostForDebuggers = 32768;
     const MgErr err = Enqueue(std::move(message), atHead);
     if (err || Queue().Count() < (m_debugs ? kMostForDebuggers : m_globals.queueLimit + m_valueCount) || !GoOnTo(kHasSaidAll))

@@ -45,7 +45,7 @@ protected:
     virtual void LogNetTraffic(const Passed& message) {}
 
     uint32_t NextSequence() const { return m_nextSequence; }  // of the message that is being filled
-    void ExpectValues(int32_t more) { m_valueCount += more; }  // so many may wait at once, besides all else: one for each element
+    void ExpectValues(int32_t delta) { m_valueCount += delta; }  // so many may wait at once, besides all else: one for each element
 
     void AcknowledgedUpTo(uint32_t sequence);  // by the client
     bool IsStalled();  // he has taken nothing for long, though something waits for him

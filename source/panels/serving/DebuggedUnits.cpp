@@ -43,9 +43,12 @@ static MgErr SendLibrary(FPServerConnection& connection, LinkObj* library)
     return err ? err : connection.SendPacket(FPMsgInfo(kFPLibraryDownload, uint32_t(connection.libraries.size())));
 }
 
-// Those that he hasn't got.
+// Those that he hasn't got. Each unit that a program opens asks for them, and to find them all that is loaded is looked at.
 static MgErr SendLibraries(FPServerConnection& connection)
 {
+    const uint32_t madeUntilNow = JQLibrary::MadeUntilNow();
+    if (connection.librariesMade == madeUntilNow)
+        return kNoErr;
     const auto has = [&](const LinkObj* library) { return std::ranges::count(connection.libraries, library, &LinkObjWatcher::Get); };
     for (const LinkObjWatcher& each : WatchLinkObjs(JQLibrary::kType)) {
         LinkObj* const library = each.Get();
@@ -56,6 +59,7 @@ static MgErr SendLibraries(FPServerConnection& connection)
             return err;
         }
     }
+    connection.librariesMade = madeUntilNow;
     return kNoErr;
 }
 

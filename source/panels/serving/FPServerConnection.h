@@ -49,6 +49,7 @@ public:
 
     ServedUnits units;
     std::vector<LinkObjWatcher> libraries;  // that a debugger gets with them. The first one has number 1
+    uint32_t librariesMade = 0;             // JQLibrary::MadeUntilNow when he got the last one
     uint32_t lastUnit = 0;  // of those that a debugger is being sent: once he has that one, he has all. 0: nothing is on its way
     RJQObjectReferenceMapping objects;
     RJQAsyncRefList attributeCalls;

@@ -27,31 +27,42 @@ std::vector<const Gexon*> WithClones(const Gexon* unit)
     return units;
 }
 
-MgErr ServedUnits::Add(ServedUnit unit)
+MgErr ServedUnits::Add(const ServedUnit& unit)
 {
-    return CodeOf([&] {
-        m_units.push_back(std::move(unit));
-        m_hadAny = true;
+    const uint32_t turn = m_lastTurn + 1;
+    const MgErr err = CodeOf([&] {
+        m_units.emplace(turn, unit);
+        m_turns.emplace(unit.ref, turn);
+        m_turnsOfUnits.emplace(unit.unit, turn);
+        m_lastTurn = turn;
     });
+    if (err) {
+        m_units.erase(turn);
+        m_turns.erase(unit.ref);
+    }
+    return err;
 }
 
 bool ServedUnits::Remove(uint32_t ref)
 {
-    const auto found = std::ranges::find(m_units, ref, &ServedUnit::ref);
-    if (found == m_units.end())
+    const auto turn = m_turns.find(ref);
+    if (turn == m_turns.end())
         return false;
-    m_units.erase(found);
+    const auto unit = m_units.find(turn->second);
+    m_turnsOfUnits.erase({unit->second.unit, turn->second});
+    m_units.erase(unit);
+    m_turns.erase(turn);
     return true;
 }
 
 const ServedUnit* ServedUnits::Find(uint32_t ref) const
 {
-    const auto found = std::ranges::find(m_units, ref, &ServedUnit::ref);
-    return found == m_units.end() ? nullptr : &*found;
+    const auto turn = m_turns.find(ref);
+    return turn == m_turns.end() ? nullptr : &m_units.at(turn->second);
 }
 
 uint32_t ServedUnits::ServerRefnumOfKQ(const Gexon* unit) const
 {
-    const auto found = std::ranges::find(m_units, unit, &ServedUnit::unit);
-    return found == m_units.end() ? 0 : found->ref;
+    const auto oldest = m_turnsOfUnits.lower_bound({unit, 0});
+    return oldest == m_turnsOfUnits.end() || oldest->first != unit ? 0 : m_units.at(oldest->second).ref;
 }

@@ -4,7 +4,11 @@
 #include "core/MgErr.h"
 #include <algorithm>
 #include <cstdint>
+#include <map>
+#include <ranges>
+#include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 // What a client means by such a number: the unit, or the clone that he has been given, and where it runs. Null: it has gone.
@@ -21,26 +25,29 @@ struct ServedUnit {
     int32_t elementCount = 0;  // of its panel
 };
 
+// Debuggers have all units of a program, which may be thousands: none is searched for.
 class ServedUnits {
 public:
-    [[nodiscard]] MgErr Add(ServedUnit unit);  // kMemErr
+    [[nodiscard]] MgErr Add(const ServedUnit& unit);  // kMemErr
     bool Remove(uint32_t ref);                 // false: it isn't there
     const ServedUnit* Find(uint32_t ref) const;  // null: none
-    uint32_t ServerRefnumOfKQ(const Gexon* unit) const;  // 0: it isn't there
+    uint32_t ServerRefnumOfKQ(const Gexon* unit) const;  // 0: it isn't there. The oldest one, if he has it by several
     size_t Count() const { return m_units.size(); }
-    bool HadAny() const { return m_hadAny; }  // now, or before
-    template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units, test); }
+    bool HadAny() const { return m_lastTurn; }  // now, or before
+    template <class Test> bool Any(Test test) const { return std::ranges::any_of(m_units | std::views::values, test); }
     // Takes all out, the newest first.
     template <class Work> void TakeAll(Work work)
     {
         while (!m_units.empty()) {
-            const ServedUnit unit = std::move(m_units.back());
-            m_units.pop_back();
+            const ServedUnit unit = m_units.rbegin()->second;
+            Remove(unit.ref);
             work(unit);
         }
     }
 
 private:
-    std::vector<ServedUnit> m_units;
-    bool m_hadAny = false;
+    std::map<uint32_t, ServedUnit> m_units;  // by the turn in which they came, which the others tell
+    std::unordered_map<uint32_t, uint32_t> m_turns;
+    std::set<std::pair<const Gexon*, uint32_t>> m_turnsOfUnits;
+    uint32_t m_lastTurn = 0;
 };

@@ -117,7 +117,7 @@ void RJQObjectReferenceMapping::Clear()
 
 // -- Calls
 
-MgErr RJQAsyncRefList::Add(AsyncRef* ref, uint32_t sequence, uint32_t localRef, const Gexon* unit)
+MgErr RJQAsyncRefList::Add(AsyncRef* ref, uint32_t sequence, uint32_t localRef, OrNull<const Gexon*> unit)
 {
     return CodeOf([&] {
         const std::lock_guard lock(m_lock);

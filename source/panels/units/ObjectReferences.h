@@ -50,7 +50,7 @@ private:
 // Calls, known by the number of the message that asked. Who takes one out finishes and deletes it.
 class RJQAsyncRefList {
 public:
-    MgErr Add(AsyncRef* ref, uint32_t sequence, uint32_t localRef, const Gexon* unit);  // kMemErr
+    MgErr Add(AsyncRef* ref, uint32_t sequence, uint32_t localRef, OrNull<const Gexon*> unit);  // kMemErr
     AsyncRef* Get(uint32_t sequence, uint32_t* localRef);  // null: none of that number
     void Renumber(uint32_t formerSequence, uint32_t sequence);  // the message that asks has got its number
     // What the caller hears whose message has been sent, or with an error hasn't. kInProgressErr: his reference gets the answer;

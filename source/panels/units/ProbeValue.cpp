@@ -30,14 +30,14 @@ static bool WriteSizes(const void* datum, const TDRArrayBase& type, const MakeRo
     return true;
 }
 
-bool WriteProbeValue(OrNull<const void*> datum, const TDR& type, const MakeRoom& makeRoom)
+bool WriteProbeValue(OrNull<const void*> datum, const TDR& typeOrNone, const MakeRoom& makeRoom)
 {
-    if (!datum || !type || type.IsSubStringOnly())
+    if (!datum || !typeOrNone || typeOrNone.IsSubStringOnly())
         return false;
-    if (type.IsArray())
-        return WriteSizes(datum, TDRArrayBase(type), makeRoom);
-    const uint32_t size = FlatSizeTDR(type, datum, gJQAPIVersion);
-    (void)FlattenDataToBuffer(makeRoom(size), type, datum, gJQAPIVersion);
+    if (typeOrNone.IsArray())
+        return WriteSizes(datum, TDRArrayBase(typeOrNone), makeRoom);
+    const uint32_t size = FlatSizeTDR(typeOrNone, datum, gJQAPIVersion);
+    (void)FlattenDataToBuffer(makeRoom(size), typeOrNone, datum, gJQAPIVersion);
     return true;
 }
 

@@ -8,7 +8,7 @@
 #include "text/strings/LString.h"
 #include "units/Gexon.h"
 
-MgErr FlattenKQForReload(OrNull<Gexon*> unit, QuadChar platform, OrNull<LStrHandle*> out)
+MgErr FlattenKQForReload(OrNull<Gexon*> unit, PlatformCode platform, OrNull<LStrHandle*> out)
 {
     if (!unit || !out || !platform)
         return kArgErr;

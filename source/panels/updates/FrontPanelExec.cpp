@@ -14,9 +14,9 @@ class FrontPanelExec final : public IFrontPanelExec {
 
     UpdateQueue* NewUpdateQueue(int32_t capacity) override { return ::NewUpdateQueue(capacity); }
     void DisposeUpdateQueue(OrNull<UpdateQueue*> queue) override { ::DisposeUpdateQueue(queue); }
-    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndex, int32_t updateKind) override
+    MgErr QueueUpdate(DSHeader* header, int32_t element, int32_t clumpIndexOrNone, UpdateCode updateKind) override
     {
-        return ::QueueUpdate(header, element, clumpIndex, UpdateKind(updateKind));
+        return ::QueueUpdate(header, element, clumpIndexOrNone, UpdateKind(updateKind));
     }
     void ProcessUpdateQueue(OrNull<DataSpace*> dataSpace, OrNull<Gexon*> unit, Bool32 fromEvent) override { ::ProcessUpdateQueue(dataSpace,
         unit, fromEvent); }

@@ -1,6 +1,7 @@
 #include "panels/updates/UpdateQueue.h"
 #include "components/IEditor.h"
 #include "components/IFeedlink.h"
+#include "components/IFrontPanelExec.h"
 #include "components/IJQMain.h"
 #include "components/IRTProtocol.h"
 #include "core/DebugStream.h"

@@ -39,7 +39,7 @@ bool ProxyApp::Equal(const AppRefCore* other) const
     return m_connection && proxy->m_connection && NCAddrEqual(&m_peer, &proxy->m_peer);
 }
 
-void ProxyApp::DPrintfAppRef(const char* format, ...) const
+void ProxyApp::DPrintfAppRef(OrNull<const char*> format, ...) const
 {
     va_list args;
     va_start(args, format);

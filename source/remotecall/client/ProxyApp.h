@@ -27,7 +27,7 @@ public:
     uint32_t NewMirroredRefnum() { return NewUncountedAppRef(); }  // for one that the peer gave; it ends with the connection
     uint32_t SelfRef() const { return m_selfRef; }                // lives as long as the object
     // To a unit there, which a local one without code stands for. A type of its connector pane: it may be called.
-    [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& type, bool clonesHere, KQRef** ref);
+    [[nodiscard]] MgErr MakeProxyKQRef(uint32_t appRef, const QualifiedName& name, const TDR& typeOrNone, bool clonesHere, KQRef** ref);
     [[nodiscard]] MgErr MakeKQRefForOwner(Gexon* standIn, int32_t classId, KQRef** ref);  // one more to a unit that has one
     // To an object there. It belongs to the unit, or without one to the connection.
     [[nodiscard]] MgErr NewProxyJQObjRef(OrNull<Gexon*> owner, int32_t classId, JQObroFlags flags, JQObjRef** ref);
@@ -57,7 +57,7 @@ public:
     MgErr AppAttrVector(uint32_t appRef, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr KQDoMethod(KQRef* ref, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr AppDoMethod(uint32_t appRef, const JQMethCallRec& call, MethodOutcome* outcome) override;
-    MgErr GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
+    MgErr GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
                     PeersWord nextWord, OrNull<LStrHandle> text, uint32_t unused, JQObjRef** ref, std::string* errorText,
                     GetObjAsyncRef** async) override;
 
@@ -88,7 +88,7 @@ public:
 
     bool Equal(const AppRefCore* other) const override;  // the same machine and port, and both are connected. Any thread
     bool IsThisApp() const override { return false; }
-    void DPrintfAppRef(const char* format, ...) const override;
+    void DPrintfAppRef(OrNull<const char*> format, ...) const override;
 
 private:
     ~ProxyApp() override;

@@ -74,17 +74,18 @@ static void PutNames(TCPServerPacket& packet, OrNull<_LStrArray**> names)
     }
 }
 
-MgErr ProxyApp::GetObjRef(uint32_t kqRef, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText, OrNull<_LStrArray**> names,
-                          PeersWord nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*, GetObjAsyncRef** async)
+MgErr ProxyApp::GetObjRef(uint32_t kqRefOrNone, uint32_t objRef, const TDR& type, PeersWord word, OrNull<LStrHandle> lastText,
+                          OrNull<_LStrArray**> names, PeersWord nextWord, OrNull<LStrHandle> text, uint32_t, JQObjRef**, std::string*,
+                          GetObjAsyncRef** async)
 {
     ClientConnectionPtr connection;
     if (const MgErr err = Connected(&connection))
         return err;
-    const KQRef* const unit = kqRef ? ResolveKQRef(kqRef) : nullptr;
+    const KQRef* const unit = kqRefOrNone ? ResolveKQRef(kqRefOrNone) : nullptr;
     JQObjRef* parent = nullptr;
     if (!unit && ResolveJQObjRef(objRef, &parent))
         return kArgErr;
-    const uint32_t serverUnit = unit ? connection->kqRefs.FindServer(kqRef) : 0, serverObject = unit ? 0 : connection->jqObjRefs.FindServer(objRef);
+    const uint32_t serverUnit = unit ? connection->kqRefs.FindServer(kqRefOrNone) : 0, serverObject = unit ? 0 : connection->jqObjRefs.FindServer(objRef);
     if (!serverUnit && !serverObject)
         return kArgErr;
     return CodeOf([&] {

@@ -114,7 +114,7 @@ static void CopyTable(KQParamTable* to, const KQParamTable* from, uint32_t termi
     std::memcpy(static_cast<void*>(to), from, sizeof(KQParamTable) + terminals * sizeof(KQParam));
 }
 
-MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, OrNull<UHandle> places,
+MgErr CBRPrepareCall(uint32_t refOrNone, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, OrNull<UHandle> places,
                      OrNull<uint32_t*> inputMask, Bool32 keepsWorking)
 {
     const TDRFunction pane = PaneOf(callee);
@@ -124,11 +124,11 @@ MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamT
     if (pristine->tag != kKQParamTableTag)
         DBG_REPORT(kDWarn, "CBRPrepareCall: unrecognizable pristine Table");
     if (WouldRecurse(caller, callee->Header())) {
-        if (ref)
-            (void)KQRefFinishNativeCall(ref);
+        if (refOrNone)
+            (void)KQRefFinishNativeCall(refOrNone);
         return status->status = kRecursionErr;
     }
-    status->ref = ref;
+    status->ref = refOrNone;
     if (!keepsWorking)
         CopyTable(working, pristine, pane.NumTerminals());
     ChangeWishes(pristine, kCallPausesAtStart, false);

@@ -13,7 +13,7 @@ int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> expectedPlaces,
 
 // Makes the record for the unit that is there; pristine is the one that was compiled. kRecursionErr: the unit runs further up in the
 // chain of callers; the call through the reference is over then.
-MgErr CBRPrepareCall(uint32_t ref, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine, OrNull<UHandle> expectedPlaces,
-                     OrNull<uint32_t*> inputMask, Bool32 keepsWorking);
+MgErr CBRPrepareCall(uint32_t refOrNone, DataSpace* callee, DSHeader* caller, KQParamTable* working, KQParamTable* pristine,
+                     OrNull<UHandle> expectedPlaces, OrNull<uint32_t*> inputMask, Bool32 keepsWorking);
 // For a caller who needs his inputs as they are.
 MgErr CBRHandleNonStomperCallingStomper(DataSpace* callee, KQParamTable* working, KQParamTable* pristine, OrNull<uint32_t*> inputMask);

@@ -98,7 +98,7 @@ MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, OrNull<UIThreadFunction> functi
                    waitsForRootLoop ? MainThreadWork::kAtRootLevel : MainThreadWork::kInAnyLoop);
 }
 
-MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> name, QuadChar* type)
+MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> name, OrNull<QuadChar*> type)
 {
     if (!archive || !name)
         return kArgErr;
@@ -109,11 +109,11 @@ MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> n
     });
 }
 
-MgErr FileInContainerWrapper(OrNull<const PathRef*> path, QuadChar* type)
+MgErr FileInContainerWrapper(OrNull<const PathRef*> path, OrNull<QuadChar*> type)
 {
     return path ? AskMain([=](PStr) { return FileInContainer(*path, type); }) : kArgErr;
 }
-MgErr FileInContainer(OrNull<const PathRef*> path, QuadChar* type) { return FileInContainerWrapper(path, type); }
+MgErr FileInContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> type) { return FileInContainerWrapper(path, type); }
 
 FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> kind, OrNull<JQContext*> context)
 {

@@ -43,9 +43,9 @@ EContext* GetEntryPointECWrapper();
 MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count);
 MgErr GetAllThreadsForExecSystem(OrNull<const EContext*> runner, OrNull<JQThreadArray***> threads);  // a new handle
 
-MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> name, QuadChar* type);
-MgErr FileInContainerWrapper(OrNull<const PathRef*> path, QuadChar* type);
-MgErr FileInContainer(OrNull<const PathRef*> path, QuadChar* type);  // the same
+MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> name, OrNull<QuadChar*> type);
+MgErr FileInContainerWrapper(OrNull<const PathRef*> path, OrNull<QuadChar*> type);
+MgErr FileInContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> type);  // the same
 // 0 none, 1 file, 2 folder, on the disk or in a container. The kind, which may be null, says in which kind to look, 0 in any, and
 // becomes that where it was found; for the disk it stays.
 FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> kind, OrNull<JQContext*> context);

@@ -25,7 +25,7 @@ public:
 
 protected:
     // For Do: what the server answered. Take writes what the caller wanted, and gives the error.
-    template <class Ref, class Take> MgErr AnswerOf(MgErr err, Ref* async, Take take)
+    template <class Ref, class Take> MgErr AnswerOf(MgErr err, OrNull<Ref*> async, Take take)
     {
         if (err == kInProgressErr && !async)
             return kFailureErr;

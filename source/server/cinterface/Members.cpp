@@ -99,13 +99,13 @@ template <class Transaction> static MgErr AskProperty(uint32_t ref, int32_t clas
 
 static uint32_t AppOrLocal(uint32_t appRef) { return appRef ? appRef : kLocalAppRef; }
 
-MgErr JQGetAppProperty(uint32_t appRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
+MgErr JQGetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
 {
-    return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, value, true, errorText);
+    return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, value, true, errorText);
 }
-MgErr JQSetAppProperty(uint32_t appRef, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
+MgErr JQSetAppProperty(uint32_t appRefOrOwn, uint32_t property, OrNull<const void*> value, OrNull<char*> errorText)
 {
-    return AskProperty<AppTransaction>(AppOrLocal(appRef), kClassApplication, property, const_cast<void*>(value), false, errorText);
+    return AskProperty<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, property, const_cast<void*>(value), false, errorText);
 }
 MgErr JQGetKQProperty(uint32_t kqRef, uint32_t property, OrNull<void*> value, OrNull<char*> errorText)
 {
@@ -137,9 +137,9 @@ static MgErr CallMethod(uint32_t ref, int32_t classId, uint32_t number, int32_t 
     });
 }
 
-MgErr AppInvokeMeth(uint32_t appRef, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
+MgErr AppInvokeMeth(uint32_t appRefOrOwn, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
 {
-    return CallMethod<AppTransaction>(AppOrLocal(appRef), kClassApplication, method, count, parameters, errorText);
+    return CallMethod<AppTransaction>(AppOrLocal(appRefOrOwn), kClassApplication, method, count, parameters, errorText);
 }
 MgErr KQInvokeMeth(uint32_t kqRef, uint32_t method, int32_t count, OrNull<void* const*> parameters, OrNull<char*> errorText)
 {

@@ -214,31 +214,31 @@ static auto ByPath(const char* text)
     };
 }
 
-MgErr OpenKQRefByPath(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     constexpr uint32_t kInAnyLoop = 0x10000;
     const auto level = options & kInAnyLoop ? MainThreadWork::kInAnyLoop : MainThreadWork::kAtRootLevel;
-    return OpenKQ(appRef, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
+    return OpenKQ(appRefOrOwn, path, password, options, level, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefByName(uint32_t appRef, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
     const auto byName = [=](KQPlace* place) { return place->name.FromString(name); };
-    return OpenKQ(appRef, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
+    return OpenKQ(appRefOrOwn, name, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, byName);
 }
 
-MgErr OpenKQRefTypeDesc(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                         OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText)
 {
-    return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
+    return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.type = pane}, false}, errorText, ByPath(path));
 }
 
-MgErr OpenKQRefTDP(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                    OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText)
 {
-    return OpenKQ(appRef, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
+    return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
 }
 
 MgErr CloseKQRef(OrNull<uint32_t*> kqRef)

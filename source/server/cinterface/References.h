@@ -26,14 +26,14 @@ MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, 
 MgErr CloseAppRef(OrNull<uint32_t*> appRef);  // it is 0 then. kArgErr: it was
 
 // The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.
-MgErr OpenKQRefByPath(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
-MgErr OpenKQRefByName(uint32_t appRef, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefByName(uint32_t appRefOrOwn, OrNull<const char*> name, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                       OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
 // By path, also while the main loop is in another one.
-MgErr OpenKQRefTypeDesc(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                         OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
-MgErr OpenKQRefTDP(uint32_t appRef, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
+MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                    OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText);
 MgErr CloseKQRef(OrNull<uint32_t*> kqRef);
 

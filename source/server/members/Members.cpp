@@ -60,9 +60,9 @@ bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask)
     return std::ranges::any_of(vector, [=](const JQObjParamRec& entry) { return FindProperty(classId, entry).flags & mask; });
 }
 
-bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared)
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone)
 {
-    return declared && entry.data && entry.type.CmpTD(declared, kCmpAnyTypedef) > kDiffSlight;
+    return declaredOrNone && entry.data && entry.type.CmpTD(declaredOrNone, kCmpAnyTypedef) > kDiffSlight;
 }
 
 const TDR& TypeOfProperty(int32_t classId, const JQObjParamRec& entry)

@@ -22,7 +22,7 @@ bool AnyAttrFlag(int32_t classId, PropertyVector vector, MemberFlags mask);
 
 // Clients elsewhere bring the types of objects from outside along. What the engine itself reads or writes is of the declared type,
 // or it would run over the value.
-bool BringsOtherType(const JQObjParamRec& entry, const TDR& declared);  // null: any
+bool BringsOtherType(const JQObjParamRec& entry, const TDR& declaredOrNone);  // null: any
 bool BringsOtherTypes(const MethodFacts& method, int32_t count, const JQObjParamRec* parameters);
 
 // As the entry says, or else as the class declares it, for which compiled code has made room. Null: nobody knows.

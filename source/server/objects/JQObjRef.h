@@ -41,7 +41,7 @@ public:
     uint32_t Key() const { return m_key; }
 
 private:
-    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t key, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKind,
+    friend MgErr JQObjNewRef(Gexon*, int32_t uid, uint32_t keyOrNone, JQObroFlags, uint32_t kqRefFlags, int32_t partIndexOrNone, int32_t subKind,
                              JQObjRef**);
     friend MgErr EnterJQObjRef(std::unique_ptr<JQObjRef>, JQObjRef**);
 
@@ -61,10 +61,10 @@ extern CookieJar<JQObjRef*> gJQObjRefJar;
 void JQObjRefJarUninit();
 
 // kMemErr. Keys and kinds of parts are the makers'.
-[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t key, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
+[[nodiscard]] MgErr JQObjNewRef(Gexon* unit, int32_t uid, uint32_t keyOrNone, JQObroFlags flags, uint32_t kqRefFlags, int32_t partIndexOrNone,
                                 int32_t subKind, JQObjRef** out);
 // The unit's own for that object, made on the first call. Key 0: any.
-[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t key, int32_t partIndexOrNone, int32_t subKind,
+[[nodiscard]] MgErr JQObjUIDGetImplicitControlRef(Gexon* unit, int32_t uid, uint32_t keyOrAny, int32_t partIndexOrNone, int32_t subKind,
                                                   OrNull<uint32_t*> ref);
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.

@@ -73,7 +73,8 @@ const TDR& GetJQObjClassTDR(const Gexon* unit);
 
 // -- Records
 // kArgErr: no unit. kMemErr: no such application, or no memory. Without a class, the unit's.
-[[nodiscard]] MgErr NewKQRefObj(OrNull<Gexon*> unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref, int32_t classId = 0);
+[[nodiscard]] MgErr NewKQRefObj(OrNull<Gexon*> unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref,
+                                int32_t classIdOrDefault = 0);
 // Ends the refnum, the unit's entry for it and the record. False: the unit had no entry.
 bool DeleteKQRefObj(KQRef* ref);
 std::vector<uint32_t> RefsOfKQ(const Gexon* unit);  // as they are now

@@ -8,7 +8,7 @@ void AddRefText(OrNull<PStr> errorText, ServerText entry, ConstPath path);
 void AddRefText(OrNull<PStr> errorText, ServerText entry, std::string_view name);
 
 // Whether the reference's type fits the unit. *fits: it says more than that it is some unit.
-[[nodiscard]] MgErr CheckRefType(const TDR& type, Gexon* unit, bool* fits, OrNull<PStr> errorText);
+[[nodiscard]] MgErr CheckRefType(const TDR& typeOrNone, Gexon* unit, bool* fits, OrNull<PStr> errorText);
 
 // Nobody but its callers needs the unit.
 bool IsFreeToClose(const Gexon* unit);

@@ -32,12 +32,12 @@ static bool IsOfClass(const TDRJQObjRefnum& type, const Gexon* unit)
     return JQObjClassInherits(actual, wanted);
 }
 
-MgErr CheckRefType(const TDR& type, Gexon* unit, bool* fits, OrNull<PStr> errorText)
+MgErr CheckRefType(const TDR& typeOrNone, Gexon* unit, bool* fits, OrNull<PStr> errorText)
 {
     *fits = false;
-    if (!type || type.IsVoid())
+    if (!typeOrNone || typeOrNone.IsVoid())
         return kNoErr;
-    const TDW own = type.CloneOrCheckOut();
+    const TDW own = typeOrNone.CloneOrCheckOut();
     own.SetContextRecursive(unit->GetContext());
     const TDR bound = own.CheckIn();
     TDRFunction pane(bound);

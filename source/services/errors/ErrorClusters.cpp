@@ -122,8 +122,8 @@ template <class MakeSource> static MgErr Set(OrNull<ErrorIOClust*> cluster, int3
     return err ? err : storing;
 }
 
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
-                                    OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node)
 {
     return Set(cluster, status, code, [=] { return SourceView(sourceKind, source); }, appendInfo, header, node);
 }
@@ -158,7 +158,7 @@ int32_t ErrorOutOccurred(OrNull<DSHeader*> header, OrNull<QElement*> clump, OrNu
     return Component<IJQMain>::Get().PostUserEvent(kUnhandledErrorEvent, {uint32_t(itsCode), word(clump), word(cluster), uint32_t(nameListId)}, 0) != kNoErr;
 }
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
                       OrNull<DSHeader*> header, int32_t node)
 {
     return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, header, node);
@@ -180,18 +180,18 @@ static std::string ListTextWithArgument(int32_t listId, int32_t argument)
     return text.empty() || !argument ? text : text + ArgumentText(argument);
 }
 
-MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node)
+MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node)
 {
     return Set(cluster, status, code, [=] { return ListText(listId); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber, OrNull<DSHeader*> header,
-                             int32_t node)
+MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                             OrNull<DSHeader*> header, int32_t node)
 {
     return Set(cluster, status, code, [=] { return ListTextWithArgument(listId, std::max(argumentNumber, 0)); }, nullptr, header, node);
 }
 
-MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
                                    OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
                                    int32_t node)
 {
@@ -220,7 +220,7 @@ static MgErr SetWithInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, int
     return err;
 }
 
-MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
+MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
                                           OrNull<DSHeader*> header, int32_t node)
 {
     return SetWithInfo(cluster, status, code, listId, 0, appendInfo, header, node);
@@ -230,13 +230,13 @@ MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, 
 static LStrHandle* InfoOf(OrNull<int32_t*> params) { return params ? reinterpret_cast<LStrHandle*>(&params[7]) : nullptr; }
 static int32_t ArgumentOf(OrNull<const int32_t*> params) { return params ? params[15] : 0; }
 
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                            OrNull<DSHeader*> header, int32_t node)
 {
     return SetWithInfo(cluster, status, code, listId, 0, InfoOf(params), header, node);
 }
 
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                  OrNull<DSHeader*> header, int32_t node)
 {
     return SetWithInfo(cluster, status, code, listId, ArgumentOf(params), InfoOf(params), header, node);

@@ -23,26 +23,26 @@ enum ErrorSourceKind : int32_t {  // what the source argument points to; of othe
 // reported. The only error is that of a source text without memory: status and code are set then, too.
 extern "C" {
 
-MgErr SetErrorIOClust(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
+MgErr SetErrorIOClust(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
                       OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustWithAppendInfo(ErrorIOClust* cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind, OrNull<const void*> source,
-                                    OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustWithAppendInfo(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, ErrorSourceKind sourceKind,
+                                    OrNull<const void*> source, OrNull<LStrHandle> appendInfo, OrNull<DSHeader*> header, int32_t node);
 
 // The source is the first text of a list of the application.
-MgErr SetErrorIOClustFromRsrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustWithArg(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber, OrNull<DSHeader*> header,
-                             int32_t node);
+MgErr SetErrorIOClustFromRsrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<DSHeader*> header, int32_t node);
+MgErr SetErrorIOClustWithArg(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+                             OrNull<DSHeader*> header, int32_t node);
 // Joined with a text of the caller's, which stays as it is. name may be null without hasName.
-MgErr SetErrorIOClustWithArgAndSrc(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
+MgErr SetErrorIOClustWithArgAndSrc(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, int32_t argumentNumber,
                                    OrNull<LStrHandle> source, OrNull<DSHeader*> header, Bool32 listTextFirst, Bool32 hasName, OrNull<ConstPStr> name,
                                    int32_t node);
 
 // With further information, which they dispose of and clear. A property node has it in its parameters.
-MgErr SetErrorIOClustWithRsrcAndErrString(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
+MgErr SetErrorIOClustWithRsrcAndErrString(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<LStrHandle*> appendInfo,
                                           OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustWithRsrcAndParamBlock(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                            OrNull<DSHeader*> header, int32_t node);
-MgErr SetErrorIOClustForPropNode(ErrorIOClust* cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
+MgErr SetErrorIOClustForPropNode(OrNull<ErrorIOClust*> cluster, Bool32 status, int32_t code, int32_t listId, OrNull<int32_t*> params,
                                  OrNull<DSHeader*> header, int32_t node);
 
 // For an error that reaches an output which nobody reads. Observers hear of it, with the cluster's code if it has an error. 0: the clump

@@ -76,8 +76,8 @@ static int32_t TimedOut(std::span<const EventCase> cases, uint32_t key)
     return found == cases.end() ? kNoEventYetErr : found->result;
 }
 
-int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data, uint32_t registrationKey,
-                       uint32_t timeoutHandler)
+int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data,
+                       uint32_t registrationKeyOrNone, uint32_t timeoutHandlerOrNone)
 {
     if (!data || !node || !node->cases)
         return kNoEventNodeErr;
@@ -85,15 +85,15 @@ int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> nod
     uint32_t ref = 0;
     AbstractEvent* const event = gEventOracle.GetEventData(queue, &ref);
     if (!event)
-        return timeoutHandler && !HandlerTimedOut(timeoutHandler) ? kNoEventYetErr : TimedOut(cases, registrationKey);
+        return timeoutHandlerOrNone && !HandlerTimedOut(timeoutHandlerOrNone) ? kNoEventYetErr : TimedOut(cases, registrationKeyOrNone);
     EventData* const common = event->DataPtr();
     const EventKind kind = event->Kind();
     const uint32_t panel = PanelOf(header, kind);
-    if (!panel && !registrationKey && kind.source == kPanelEvents && !(kind.flags & 1))
+    if (!panel && !registrationKeyOrNone && kind.source == kPanelEvents && !(kind.flags & 1))
         return kNoPanelErr;
     *data = common;
     for (const EventCase& each : cases)
-        if (IsCaseFor(each, kind, registrationKey) && (registrationKey || (panel == common->m_heap && each.panelItem == common->m_uid))) {
+        if (IsCaseFor(each, kind, registrationKeyOrNone) && (registrationKeyOrNone || (panel == common->m_heap && each.panelItem == common->m_uid))) {
             if (common->m_ref != ref)  // others may be reading it
                 common->m_ref = ref;
             return each.result;

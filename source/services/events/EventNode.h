@@ -37,8 +37,8 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
                               EventSource* source, uint32_t* flags, uint32_t* ref);
 // The case's result. The event stays in the queue until EventNodeDoneProcessing, also when no case handles it (kNoEventYetErr, as for
 // an empty queue whose time has not run out). Without a timer, an empty queue has timed out.
-int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data, uint32_t registrationKey,
-                       uint32_t timeoutHandler);
+int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data,
+                       uint32_t registrationKeyOrNone, uint32_t timeoutHandlerOrNone);
 // Wakes the clump that waits, if there is one.
 MgErr EventNodeDoneProcessing(uint32_t queue, OrNull<const EventNodeRec*> node, uint32_t unused, uint32_t unused2, uint32_t unused3,
                               OrNull<QElement**> waiting, Bool32 skipsDone, uint32_t unused4);

@@ -38,7 +38,7 @@ public:
 
     // -- Queues. 0 is never one, and kArgErr is the answer to what is none.
     // The occurrence, which may be 0, is set whenever an event comes.
-    [[nodiscard]] MgErr CreateQueueObject(uint32_t* queue, uint32_t occurrence);
+    [[nodiscard]] MgErr CreateQueueObject(uint32_t* queue, uint32_t occurrenceOrNone);
     // Also ends its registrations. An event that is being handled stays until its handler is done.
     MgErr DestroyQueueObject(uint32_t queue, Bool32 force);
     MgErr ObserveQueue(uint32_t queue, uint32_t occurrence);    // sets it for each event that is there already

@@ -15,13 +15,13 @@ static struct : INotifierEvents {
 
 INotifierEvents* GetNotifierEvents() { return &gNotifierEvents; }
 
-bool CreateAndOccurEvent(uint32_t timeMs, EventSource source, uint32_t eventType, void* data, uint32_t session, const TDRCluster& dataType,
+bool CreateAndOccurEvent(ClockTime time, EventSource source, uint32_t eventCode, void* data, uint32_t session, const TDRCluster& dataType,
                          const RefObject* object)
 {
     GenClassEventD event;
     event.m_eSource = source;
-    event.m_eType = eventType;
-    event.time = timeMs;
+    event.m_eType = eventCode;
+    event.time = time;
     event.m_ref = uint32_t(uintptr_t(object));
     event.value = data;
     event.type = dataType;

@@ -64,12 +64,12 @@ MgErr UserEventDestroy(OrNull<void*> unused, uint32_t refnum)
 
 // -- Sending
 
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t timeMs)
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, ClockTime time)
 {
     UserEventFiredD data;
     data.m_eSource = source;
     data.m_eType = kValueEvent;
-    data.time = timeMs;
+    data.time = time;
     data.m_ref = refnum;
     data.value = value;
     data.type = type;

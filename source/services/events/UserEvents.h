@@ -2,6 +2,7 @@
 // copy of each value. The routines that programs call check what they are given; no thread of theirs ever waits here.
 #pragma once
 #include "core/lists/CookieJar.h"
+#include "core/times/Clock.h"
 #include "services/events/FiredEvent.h"
 #include "types/core/DSTM.h"
 
@@ -17,7 +18,7 @@ MgErr PostJQUserEvent(uint32_t refnum, const void* value);
 }
 
 // Fires an event of such a source; takes over the value, a block of DSNewPtr.
-void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, uint32_t timeMs);
+void OccurValueEvent(EventSource source, uint32_t refnum, const CountedPtr<UserEventTypeRec>& type, void* value, ClockTime time);
 
 [[nodiscard]] MgErr InitUserEvents();  // kMemErr
 void UninitUserEvents();

@@ -103,13 +103,13 @@ static MgErr WidenReturned(void* target, int32_t dims, int32_t headerBytes, ExtF
     return kNoErr;
 }
 
-MgErr ExtFuncParamSizeWrapper(UHandle source, void* target, int32_t minCount, int32_t headerSize, int32_t elemSize, ExtFuncParamKind kind,
-                              ExtFuncParamFlags flags)
+MgErr ExtFuncParamSizeWrapper(OrNull<UHandle> source, void* target, int32_t minCountOrDimensions, int32_t headerSize, int32_t elemSize,
+                              ExtFuncParamKind kind, ExtFuncParamFlags flags)
 {
     if (flags & kParamReturned)
-        return WidenReturned(target, minCount, headerSize, kind, flags);
+        return WidenReturned(target, minCountOrDimensions, headerSize, kind, flags);
     const int32_t count = CountOf(source, 1);
-    const Buffer buffer{headerSize, elemSize, std::max(minCount, count) + IsText(kind), flags};
+    const Buffer buffer{headerSize, elemSize, std::max(minCountOrDimensions, count) + IsText(kind), flags};
     auto* const out = static_cast<UHandle*>(target);
     if (const MgErr err = Resize(out, buffer.Size()))
         return err;

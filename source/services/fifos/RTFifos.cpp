@@ -117,7 +117,7 @@ MgErr WithFifoInstance(uint32_t refnum, const std::function<MgErr(CNBFIFOInstanc
     return fifo ? use(fifo.Instance()) : kBadFifoRefErr;
 }
 
-int32_t IsFIFORefNum(JQContext* context, int32_t refnum, int32_t) { return bool(FifoUse(uint32_t(refnum))); }
+int32_t IsFIFORefNum(OrNull<JQContext*> context, int32_t refnum, int32_t) { return bool(FifoUse(uint32_t(refnum))); }
 
 MgErr RTFIFOSysInit()
 {
@@ -231,10 +231,10 @@ MgErr RTFIFOCreateFromTD(const TDR& type, const FifoShape& given, OrNull<LStrHan
 }
 
 MgErr RTFIFOCreate(DSHeader* header, int32_t typeIndex, int32_t slotCount, int32_t countPerSlot, int32_t sampleCount, OrNull<LStrHandle*> name,
-                   uint32_t kindWord, int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
+                   uint32_t dataKind, int32_t eltSize, int32_t sampleSize, int32_t arrayOffset, uint8_t mayCreate, uint8_t* created, uint32_t* refnum,
                    OrNull<const uint16_t*> options)
 {
-    const FifoShape shape{kindWord,    slotCount,   countPerSlot, eltSize,
+    const FifoShape shape{dataKind,    slotCount,   countPerSlot, eltSize,
                           arrayOffset, sampleCount, sampleSize,  {options ? options[0] : uint16_t(0), options ? options[1] : uint16_t(0)}};
     return RTFIFOCreateFromTD(header->typeMap->GetTME(typeIndex).GetTD(), shape, name ? *name : nullptr, {.mayCreate = mayCreate != 0, .cleansUp = true}, created, refnum);
 }
@@ -309,14 +309,14 @@ struct Transfer {
 
 }  // namespace
 
-MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, ATime128* time, uint8_t* status, int32_t libraryTimeout, uint32_t* libraryWord,
-                  void* libraryData)
+MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                  uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, data, fifo->shape.eltSize) : kBadFifoRefErr;
 }
 
-MgErr RTFIFORead(const uint32_t* refnum, void* data, ATime128* time, uint8_t* status, int32_t libraryTimeout, uint32_t* libraryWord,
+MgErr RTFIFORead(const uint32_t* refnum, void* data, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout, uint32_t* libraryWord,
                  void* libraryData)
 {
     const FifoUse fifo(*refnum);
@@ -324,8 +324,8 @@ MgErr RTFIFORead(const uint32_t* refnum, void* data, ATime128* time, uint8_t* st
     return fifo ? Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Read(fifo, data, &bytes) : kBadFifoRefErr;
 }
 
-MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, ATime128* time, uint8_t* status, int32_t libraryTimeout, uint32_t* libraryWord,
-                       void* libraryData)
+MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                       uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
@@ -335,8 +335,8 @@ MgErr RTFIFOWriteArray(const uint32_t* refnum, OrNull<UHandle> array, ATime128* 
     return Transfer{time, status, libraryTimeout, libraryWord, libraryData}.Write(fifo, array ? *array + fifo->shape.arrayOffset : nullptr, count * fifo->shape.eltSize);
 }
 
-MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, uint8_t* status, int32_t libraryTimeout, uint32_t* libraryWord,
-                      void* libraryData)
+MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                      uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo)
@@ -356,7 +356,7 @@ MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, ATime128* time, ui
     return err;
 }
 
-MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, ATime128* time, uint8_t* status, int32_t libraryTimeout,
+MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
                           uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
@@ -385,8 +385,8 @@ static MgErr TakeWaveforms(const FifoUse& fifo, Transfer* transfer)
     return err;
 }
 
-MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, ATime128* time, uint8_t* status, int32_t libraryTimeout, uint32_t* libraryWord,
-                         void* libraryData)
+MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, OrNull<ATime128*> time, OrNull<uint8_t*> status, int32_t libraryTimeout,
+                         uint32_t* libraryWord, void* libraryData)
 {
     const FifoUse fifo(*refnum);
     if (!fifo || !fifo->reading)

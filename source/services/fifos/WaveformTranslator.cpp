@@ -32,7 +32,7 @@ std::unique_ptr<WaveformTranslator> WaveformTranslator::New(const TDR& type, int
 
 static UHandle* ArrayAt(const TDRCluster& waveform, OrNull<void*> datum) { return static_cast<UHandle*>(waveform.GetEltDataPtr(kSamples, datum)); }
 
-void WaveformTranslator::ReadRecord(OrNull<void*> waveform, const uint8_t* record) const
+void WaveformTranslator::ReadRecord(void* waveform, const uint8_t* record) const
 {
     const TDRArray samples(m_waveform.GetEltTD(kSamples));
     UHandle* const array = ArrayAt(m_waveform, waveform);

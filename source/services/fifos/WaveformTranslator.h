@@ -20,7 +20,7 @@ private:
 
     WaveformTranslator(const TDR& type, int32_t bufferSize, int32_t count, int32_t sampleSize, bool isArray);
     int32_t SampleBytes() const { return m_recordSize - kTimes; }
-    void ReadRecord(OrNull<void*> waveform, const uint8_t* record) const;  // throws JQExcept
+    void ReadRecord(void* waveform, const uint8_t* record) const;  // throws JQExcept
     void WriteRecord(const void* waveform, uint8_t* record) const;
 
     const TDR m_array;      // null: it is one waveform

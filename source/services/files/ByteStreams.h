@@ -28,6 +28,6 @@ MgErr FPWriteBinary(PathOrRefnum file, Bool32 isPath, OrNull<const void*> data, 
                     OrNull<uint32_t*> refnumOut, WriteBinaryFlags flags, ByteOrderSelector byteOrder);
 // Counts are one number, or a cluster with one for each dimension. Null: one datum. Without a type of the data they are
 // characters, which go into a string as they are; null: one.
-MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> count, OrNull<void*> data, OrNull<const DSTM*> map,
-                   int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder, FlatDataOptions flags,
-                   OrNull<const DSHeader*> dataSpace);
+MgErr FPReadBinary(PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, OrNull<int32_t*> countOrAll, OrNull<void*> data,
+                   OrNull<const DSTM*> map, int32_t countTypeIndex, int32_t dataTypeIndex, int32_t outTypeIndex, ByteOrderSelector byteOrder,
+                   FlatDataOptions flags, OrNull<const DSHeader*> dataSpace);

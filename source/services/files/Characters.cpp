@@ -1,7 +1,7 @@
 #include "services/files/Characters.h"
 #include "files/manager/FilePlaces.h"
 
-MgErr ReadChars(OrNull<File> file, int32_t countOrAll, OrNull<LStrHandle*> text)
+MgErr ReadChars(File file, int32_t countOrAll, OrNull<LStrHandle*> text)
 {
     constexpr int32_t kUncheckedLength = 0x100000;
     int64_t left = countOrAll;

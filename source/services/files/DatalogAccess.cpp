@@ -106,20 +106,20 @@ static MgErr ReadRecords(const UsedFile& file, int32_t* count, const TDR& type, 
     return err == kEndOfFileErr && wantsAll ? kNoErr : err;
 }
 
-MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> count, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
                     int32_t countTypeIndex, int32_t, int32_t, OrNull<const DSHeader*> dataSpace)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, outTypeIndex);
-    if (!file || !type || !data || (count && *count < -1))
+    if (!file || !type || !data || (countOrAll && *countOrAll < -1))
         return kArgErr;
     const TDR& record = file->records.type;
-    if (!record || !IsRecord(count ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
+    if (!record || !IsRecord(countOrAll ? TDR(TDRArrayBase(type).GetEltTD()) : type, record))
         return kNoDatalogErr;
     const DataFormat format{file->records.version, ContextOf(dataSpace), GetNonSwappingEndianizer()};
     const FileHolder turn(file->file->Lock());
     ReadingPlace place(file);
-    const MgErr err = place.Leave(count ? ReadRecords(file, count, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
+    const MgErr err = place.Leave(countOrAll ? ReadRecords(file, countOrAll, type, data, TypeAt(map, countTypeIndex), format) : ReadRecord(file, type, data, format));
     return CheckUnbufferedIOSize(err, refnum, 0, true);
 }
 
@@ -207,7 +207,7 @@ static MgErr MakeConverted(const UsedFile& from, const JQContext* context, Recor
     return err ? err : converted.Finish();
 }
 
-MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, const JQContext* context)
+MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQContext*> context)
 {
     const UsedFile from(refnum);
     if (!from || !from->records.type)

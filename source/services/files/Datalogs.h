@@ -82,10 +82,10 @@ struct WholeRecords {
 [[nodiscard]] MgErr AppendDatalogRecords(File file, const RecordFormat& records, const uint8_t* data, uint32_t size, uint32_t count,
                                          DatalogHeader* header);
 // A new file of the present version takes the old one's place, and its refnum.
-[[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, const JQContext* context);
+[[nodiscard]] MgErr UpgradeDatalogFile(uint32_t refnum, FileDenyMode deny, OrNull<const JQContext*> context);
 
 // For programs. Types are places in the map: the first is that of the refnum.
 MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, int32_t dataTypeIndex, OrNull<const void*> data);  // one or an array
-MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> count, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
+MgErr FPReadDatalog(uint32_t refnum, OrNull<int32_t*> countOrAll, OrNull<void*> data, OrNull<const DSTM*> map, int32_t outTypeIndex,
                     int32_t countTypeIndex, int32_t refnumTypeIndex, int32_t unused, OrNull<const DSHeader*> dataSpace);
 MgErr FPSetNumRecords(uint32_t refnum, OrNull<const DSTM*> map, int32_t refnumTypeIndex, uint32_t count);  // kArgErr: more than there are

@@ -34,7 +34,7 @@ static MgErr ReadInfo(OrNull<ConstPath> path, bool withInfo, OrNull<CFInfoRec*> 
 }
 
 MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
-             uint8_t* isShortcut)
+             OrNull<uint8_t*> isShortcut)
 {
     CFInfoRec info{};
     int32_t shortcut = 0;
@@ -51,7 +51,8 @@ MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*>
     return err;
 }
 
-MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, uint64_t* total, uint64_t* used, uint64_t* free, uint32_t* blockSize)
+MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+                      OrNull<uint32_t*> blockSize)
 {
     uint64_t all = 0, left = 0;
     uint32_t block = 0;
@@ -89,7 +90,7 @@ static MgErr SetRights(OrNull<ConstPath> path, OrNull<LStrHandle> owner, OrNull<
 }
 
 MgErr FPAccessRights(OrNull<ConstPath> path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
-                     OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, int16_t* permissions)
+                     OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, OrNull<int16_t*> permissions)
 {
     uint8_t names[2][256] = {};
     int32_t rights = 0;

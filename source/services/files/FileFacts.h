@@ -7,12 +7,13 @@
 
 // The size is that of a file in bytes, or the number of a folder's entries. The resolved path is the canonical one.
 MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
-             uint8_t* isShortcut);
-MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, uint64_t* total, uint64_t* used, uint64_t* free, uint32_t* blockSize);
+             OrNull<uint8_t*> isShortcut);
+MgErr FPGetVolumeInfo(OrNull<ConstPath> path, OrNull<Path> volumePath, OrNull<uint64_t*> total, OrNull<uint64_t*> used, OrNull<uint64_t*> free,
+                      OrNull<uint32_t*> blockSize);
 
 // Null for what is to stay. This target takes no new rights, and refuses new types: kFileTypeErr.
 MgErr FPAccessRights(OrNull<ConstPath> path, OrNull<LStrHandle> newOwner, OrNull<LStrHandle> newGroup, OrNull<const int16_t*> newPermissions,
-                     OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, int16_t* permissions);
+                     OrNull<LStrHandle*> owner, OrNull<LStrHandle*> group, OrNull<int16_t*> permissions);
 MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
                        OrNull<LStrHandle*> creator);
 

@@ -24,18 +24,18 @@ static void SetCleanup(uint32_t refnum, CleanupMode mode)
 
 MgErr CheckPath(OrNull<ConstPath> path) { return FIsAbsPath(path) && !FIsEmptyPath(path) ? kNoErr : kNotAbsolutePathErr; }
 
-MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordType, bool always, uint32_t* refnum)
+MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordTypeOrNone, bool always, uint32_t* refnum)
 {
     *refnum = 0;
     if (deny < kFMDenyAll || deny > kFMDenyNone)
         return kArgErr;
     File file = nullptr;
-    const FileOpenMode mode = recordType ? kFMReadWrite : access;  // its header is written and read
+    const FileOpenMode mode = recordTypeOrNone ? kFMReadWrite : access;  // its header is written and read
     const auto create = always ? FCreateAlways : FCreate;
     if (const MgErr err = create(&file, path, FGetDefPerm(0666), FileOpenMode(mode), FileDenyMode(deny), nullptr))
         return err;
-    RecordFormat records{recordType};
-    MgErr err = recordType ? CodeOf([&] { return StartDatalog(file, &records); }) : kNoErr;
+    RecordFormat records{recordTypeOrNone};
+    MgErr err = recordTypeOrNone ? CodeOf([&] { return StartDatalog(file, &records); }) : kNoErr;
     if (!err)
         err = NewFileRefNum(path, file, refnum, access, records);
     if (err)

@@ -47,7 +47,8 @@ inline MgErr CheckUnbufferedIOSize(MgErr err, uint32_t refnum, uint32_t size, bo
 }
 
 // For other primitives: a null type makes a byte stream. A new datalog's header is written.
-[[nodiscard]] MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordType, bool always, uint32_t* refnum);
+[[nodiscard]] MgErr CreateFileWithRefNum(ConstPath path, FileOpenMode access, FileDenyMode deny, const TDR& recordTypeOrNone, bool always,
+                                         uint32_t* refnum);
 const JQContext* ContextOf(OrNull<const DSHeader*> dataSpace);  // null: none
 
 [[nodiscard]] MgErr InitFileIO();

@@ -6,7 +6,7 @@
 
 class ElementType {
 public:
-    ElementType(const TDR& td, const JQContext* context) : m_td(td), m_context(context), m_size(uint32_t(td.DataSize())) {}
+    ElementType(const TDR& td, OrNull<const JQContext*> context) : m_td(td), m_context(context), m_size(uint32_t(td.DataSize())) {}
 
     const TDR& Td() const { return m_td; }
     uint32_t Size() const { return m_size; }

@@ -20,7 +20,7 @@ template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t r
     return factory && refnum ? call(*factory) : kArgErr;
 }
 
-inline MgErr TimeOutOf(MechFactory* factory, SynchRec MechUnit::*list, OrNull<RelaunchData*> record)
+inline MgErr TimeOutOf(OrNull<MechFactory*> factory, SynchRec MechUnit::*list, OrNull<RelaunchData*> record)
 {
     if (!record)
         return kArgErr;
@@ -31,7 +31,7 @@ inline MgErr TimeOutOf(MechFactory* factory, SynchRec MechUnit::*list, OrNull<Re
 }
 
 // Outputs that the program did not ask for.
-template <class T> void Give(T* output, T value)
+template <class T> void Give(OrNull<T*> output, T value)
 {
     if (output)
         *output = value;

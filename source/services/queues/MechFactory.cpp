@@ -33,7 +33,7 @@ MechFactory::~MechFactory()
         ThMutexDestroy(mutex);
 }
 
-std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+std::unique_ptr<MechUnit> QueueMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                           const TDR& elementType, bool lossy)
 {
     if (!limitOrNone)
@@ -47,7 +47,7 @@ NotifierMechFactory::NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> 
     CreateMutex(&m_acquireMutex, "mIGetToAcquireUnitsMutex", "Failed to create mIGetToAcquireUnitsMutex");
 }
 
-std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+std::unique_ptr<MechUnit> NotifierMechFactory::BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                              const TDR& elementType, bool lossy)
 {
     return std::make_unique<NotifierUnit>(context, name, capacity, limitOrNone, elementType, lossy);
@@ -189,7 +189,7 @@ void MechFactory::WakeWaiters(MechUnit* unit, uint32_t refnum, bool onlyMatching
     unit->readers.WakeAll(1, refnum, onlyMatching);
 }
 
-MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& type, OrNull<void*> elements,
+MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
                                OrNull<LStrHandle*> name)
 {
     const LettingGo reserve;
@@ -216,7 +216,7 @@ MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, b
             ended = std::move(place->unit);
             m_freePlaces.push_back(place);
         }
-        const MgErr dataErr = !livesOn || elements ? unit->GetAll(type, elements, livesOn) : kNoErr;
+        const MgErr dataErr = !livesOn || elements ? unit->GetAll(typeOrNone, elements, livesOn) : kNoErr;
         WakeWaiters(unit, refnum, livesOn);
         return dataErr ? dataErr : nameErr;
     });
@@ -226,8 +226,8 @@ MgErr MechFactory::ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, b
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status, const TDR& type,
-                                   OrNull<void*> elements, bool returnElements)
+MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
+                                   const TDR& typeOrNone, OrNull<void*> elements, bool returnElements)
 {
     const HeldUnit unit(*this, refnum);
     if (!unit)
@@ -239,5 +239,5 @@ MgErr MechFactory::GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, 
     const MgErr nameErr = name ? ConvertStdStringToLStr(unit->name, name) : kNoErr;
     if (nameErr || !elements)
         return nameErr;
-    return returnElements ? unit->GetAll(type, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
+    return returnElements ? unit->GetAll(typeOrNone, elements, true) : unit->buffer.EmptyArray(static_cast<UHandle*>(elements));
 }

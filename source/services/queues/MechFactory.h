@@ -54,7 +54,7 @@ public:
     MechFactory& operator=(const MechFactory&) = delete;
 
     // Throws JQExcept or std::bad_alloc.
-    virtual std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+    virtual std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                                     const TDR& elementType, bool lossy) = 0;
     virtual MgErr GetCtxtError() const = 0;
 
@@ -62,9 +62,10 @@ public:
     [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
                                    OrNull<uint32_t*> refnum, int32_t limitOrNone, bool lossy);
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
-    MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& type, OrNull<void*> elements, OrNull<LStrHandle*> name);
+    MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
+                      OrNull<LStrHandle*> name);
     [[nodiscard]] MgErr GetStatusOfMech(OrNull<JQContext*> context, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<MechStatus*> status,
-                                        const TDR& type, OrNull<void*> elements, bool returnElements = true);  // else an array that is given is emptied
+                                        const TDR& typeOrNone, OrNull<void*> elements, bool returnElements = true);  // else an array that is given is emptied
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
@@ -115,7 +116,7 @@ protected:
 class QueueMechFactory final : public MechFactory {
 public:
     explicit QueueMechFactory(CleanupProc release) : MechFactory(release, nullptr) {}
-    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kQueueContextErr; }
 };
@@ -123,7 +124,7 @@ public:
 class NotifierMechFactory final : public MechFactory {
 public:
     NotifierMechFactory(CleanupProc release, OrNull<uint32_t*> sequenceCounter);
-    std::unique_ptr<MechUnit> BuildMechType(JQContext* context, std::string_view name, int32_t capacity, int32_t limitOrNone,
+    std::unique_ptr<MechUnit> BuildMechType(OrNull<JQContext*> context, std::string_view name, int32_t capacity, int32_t limitOrNone,
                                             const TDR& elementType, bool lossy) override;
     MgErr GetCtxtError() const override { return kNotifierContextErr; }
 };

@@ -25,7 +25,7 @@ MgErr NotifierRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy,
     });
 }
 
-MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, int32_t* pendingReaders, OrNull<const DSTM*> map,
+MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingReaders, OrNull<const DSTM*> map,
                      int32_t typeIndex, OrNull<void*> notification, void* unused)
 {
     MechStatus status;
@@ -187,7 +187,7 @@ MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence)
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.TimeOut(refnum, &MechUnit::readers, occurrence); });
 }
 
-int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t)
+int32_t IsNotifierRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {
     return !WithFactory(g_NMF, uint32_t(refnum), [=](MechFactory& notifiers) {
         return notifiers.GetStatusOfMech(context, uint32_t(refnum), nullptr, nullptr, GNullTD(), nullptr);

@@ -10,7 +10,7 @@ MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<c
                      OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, void* unused);
 MgErr NotifierRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> notification, OrNull<const DSTM*> map,
                        int32_t typeIndex, OrNull<LStrHandle*> name, OrNull<void*> unused);
-MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, int32_t* pendingReaders, OrNull<const DSTM*> map,
+MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingReaders, OrNull<const DSTM*> map,
                      int32_t typeIndex, OrNull<void*> notification, void* unused);
 
 // Never waits. The datum then holds something else to release.
@@ -38,7 +38,7 @@ MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM
 MgErr NotifierTimeout(OrNull<RelaunchData*> record);
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence);
 
-int32_t IsNotifierRefNum(JQContext* context, int32_t refnum, int32_t unused);
+int32_t IsNotifierRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 
 // Event structures can wait for notifications, too. Whoever runs them provides this.
 class INotifierEvents {

@@ -21,8 +21,9 @@ MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, Or
     });
 }
 
-MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
-                  int32_t* limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements, uint8_t returnElements, void* unused)
+MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,
+                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements,
+                  uint8_t returnElements, void* unused)
 {
     MechStatus status;
     MgErr err = WithFactory(g_QMF, refnum, [&](MechFactory& queues) {
@@ -80,7 +81,7 @@ MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> m
 MgErr QueueTimeoutRead(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
 MgErr QueueTimeoutWrite(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
 
-int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t)
+int32_t IsQueueRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {
     return !WithFactory(g_QMF, uint32_t(refnum), [=](MechFactory& queues) {
         return queues.GetStatusOfMech(context, uint32_t(refnum), nullptr, nullptr, GNullTD(), nullptr);

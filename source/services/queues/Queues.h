@@ -17,8 +17,9 @@ MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<cons
                   OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, int32_t limitOrNone, void* unused);
 MgErr QueueRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> elements, OrNull<const DSTM*> map, int32_t typeIndex,
                     OrNull<LStrHandle*> name, OrNull<void*> unused);
-MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, int32_t* pendingRemove, int32_t* pendingInsert, int32_t* count,
-                  int32_t* limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements, uint8_t returnElements, void* unused);
+MgErr QueueStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingRemove, OrNull<int32_t*> pendingInsert,
+                  OrNull<int32_t*> count, OrNull<int32_t*> limitOrNone, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> elements,
+                  uint8_t returnElements, void* unused);
 
 // At place 2 the element goes to the back, at all others to the front. The datum then holds something else to release.
 MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, OrNull<void*> datum, int32_t timeoutMs, RelaunchData* record);
@@ -32,4 +33,4 @@ MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> m
 MgErr QueueTimeoutRead(OrNull<RelaunchData*> record);
 MgErr QueueTimeoutWrite(OrNull<RelaunchData*> record);
 
-int32_t IsQueueRefNum(JQContext* context, int32_t refnum, int32_t unused);
+int32_t IsQueueRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);

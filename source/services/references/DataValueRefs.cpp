@@ -50,7 +50,7 @@ static VarStore* StoreOf(DSHeader* header)
     return static_cast<VarStore*>(header->variableStore);
 }
 
-int32_t IsDataValRefNum(JQContext* context, int32_t refnum, int32_t)
+int32_t IsDataValRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {
     VarStore* const store = refnum ? GetVarStore(context) : nullptr;
     return store && store->IsLive(uint32_t(refnum));

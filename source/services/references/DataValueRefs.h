@@ -53,5 +53,5 @@ void DataValueReferenceCancelLock(DataRefLockTable* table, QElement* clump);  //
 void DataValueStoreDSInit(DSHeader* header);
 MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, OrNull<const uint32_t*> refnum, int32_t typeIndex);
 
-int32_t IsDataValRefNum(JQContext* context, int32_t refnum, int32_t unused);
+int32_t IsDataValRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 IVarStorage* GetVarStorage();

@@ -11,7 +11,7 @@
 static MgErr Negative(MgErr err) { return err == kMemErr || err < 0 ? err : MgErr(-err); }
 
 MgErr DoFilPrintfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
-                      OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> arguments, const DSTM* typeMap)
+                      OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap)
 {
     std::string text;
     if (const MgErr err = PrintValues(format, count, failIndex, arguments, typeMap, true, &text))
@@ -83,7 +83,8 @@ static MgErr ScanFile(File file, OrNull<LStrHandle> format, const FormatArgument
 }
 
 MgErr DoFilScanfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
-                     OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs, const DSTM* typeMap)
+                     OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap)
 {
     FileArgument from(file, isPath, kOpenFile, kFMReadOnly, refnumOut);
     if (from.Error())

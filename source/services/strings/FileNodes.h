@@ -8,8 +8,9 @@
 
 // Writes where the file stands. A path's file is made if need be.
 MgErr DoFilPrintfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
-                      OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> arguments, const DSTM* typeMap);
+                      OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap);
 
 // The file then stands behind what was read.
 MgErr DoFilScanfNode(OrNull<LStrHandle> format, PathOrRefnum file, Bool32 isPath, OrNull<uint32_t*> refnumOut, int32_t count,
-                     OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs, const DSTM* typeMap);
+                     OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap);

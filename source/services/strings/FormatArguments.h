@@ -15,11 +15,11 @@ static_assert(sizeof(ArgumentRecord) == 8);
 
 class FormatArguments {
 public:
-    FormatArguments(int32_t count, const ArgumentRecord* records, const DSTM* typeMap)
+    FormatArguments(int32_t count, OrNull<const ArgumentRecord*> records, OrNull<const DSTM*> typeMap)
         : m_count(count), m_records(records), m_typeMap(typeMap)
     {}
     // A single value: only the first conversion of a format takes it, and any format will do.
-    FormatArguments(const TDR& type, const void* datum) : m_count(1), m_type(type), m_datum(const_cast<void*>(datum)) {}
+    FormatArguments(const TDR& type, OrNull<const void*> datum) : m_count(1), m_type(type), m_datum(const_cast<void*>(datum)) {}
 
     bool IsSingle() const { return !m_records; }
     int32_t Count() const { return m_count; }

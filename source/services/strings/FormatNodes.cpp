@@ -7,8 +7,8 @@
 #include "text/strings/LString.h"
 #include <algorithm>
 
-MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records, const DSTM* typeMap,
-                  bool toFile, std::string* text)
+MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
+                  OrNull<const DSTM*> typeMap, bool toFile, std::string* text)
 {
     const FormatArguments arguments(records ? std::max(count, 0) : 0, records, typeMap);
     std::optional<FormatParts> checked;
@@ -18,7 +18,7 @@ MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> fai
 }
 
 MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, OrNull<LStrHandle*> output, int32_t count, OrNull<int32_t*> failIndex,
-                      OrNull<const ArgumentRecord*> arguments, const DSTM* typeMap)
+                      OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap)
 {
     if (!output) {
         DBG_REPORT(kDWarn, "NULL output string pointer passed to printf node");
@@ -83,7 +83,7 @@ static bool HasOutputIn(OrNull<LStrHandle> text, const FormatArguments& outputs)
     return false;
 }
 
-MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, const void* const* defaults, std::string_view text, bool fromFile,
+MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view text, bool fromFile,
                  OrNull<int32_t*> failIndex, int32_t* used)
 {
     std::optional<FormatParts> format;
@@ -97,8 +97,8 @@ MgErr ReadValues(OrNull<LStrHandle> given, const FormatArguments& outputs, const
 }
 
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t count, OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs,
-                     const DSTM* typeMap)
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap)
 {
     if (count <= 0 || !outputs)
         return MgErr(-1);

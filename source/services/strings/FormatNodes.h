@@ -8,7 +8,7 @@
 
 // The text follows the initial one, which may be in the output's own handle. After an error the output is empty.
 MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, OrNull<LStrHandle*> output, int32_t count, OrNull<int32_t*> failIndex,
-                      OrNull<const ArgumentRecord*> arguments, const DSTM* typeMap);
+                      OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap);
 
 // The prefix and one value. What a format does not understand is text.
 MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* datum,
@@ -22,8 +22,8 @@ std::string_view DefaultFormatOf(const TDR& type);
 
 // From the offset on. What is left goes to remaining and the place where it begins to *offsetPast; both may be null.
 MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull<LStrHandle*> remaining, int32_t offset, OrNull<int32_t*> offsetPast,
-                     int32_t count, OrNull<int32_t*> failIndex, const void* const* defaults, OrNull<const ArgumentRecord*> outputs,
-                     const DSTM* typeMap);
+                     int32_t count, OrNull<int32_t*> failIndex, OrNull<const void* const*> defaults, OrNull<const ArgumentRecord*> outputs,
+                     OrNull<const DSTM*> typeMap);
 
 // One value; the rest of the text goes where StoreRestOfString puts it.
 MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
@@ -31,7 +31,7 @@ MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeM
 
 // What the nodes for strings and those for files have in common. The program's format is checked first.
 [[nodiscard]] MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> failIndex, OrNull<const ArgumentRecord*> records,
-                                const DSTM* typeMap, bool toFile, std::string* text);
+                                OrNull<const DSTM*> typeMap, bool toFile, std::string* text);
 // *used becomes the number of bytes that were read.
-[[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, const void* const* defaults, std::string_view text,
+[[nodiscard]] MgErr ReadValues(OrNull<LStrHandle> format, const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view text,
                                bool fromFile, OrNull<int32_t*> failIndex, int32_t* used);

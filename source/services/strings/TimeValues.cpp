@@ -199,17 +199,17 @@ MgErr TextToTime(const FormatConversion& how, const JQSubString& text, int32_t* 
     return TextToAbsTime(expanded, WithoutTextBehindZone(expanded, text, *offset), offset, JQDataPtr(GetATime128TD(), &initial), output);
 }
 
-MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType typeCode, void* datum, Bool32 utc, LStrHandle* output)
+MgErr FormatDateTimeString(OrNull<LStrHandle> format, NumType numTypeOrTimestamp, OrNull<void*> datum, Bool32 utc, LStrHandle* output)
 {
     AutoDSHandle<LStrHandle> expanded;
     const JQSubString given = LHStrLen(format) ? JQSubString(format) : JQSubString("%c");
     if (const MgErr err = GetExpandedTimeFormat(nullptr, given, expanded.Slot(), 0))
         return err;
-    const bool isNumber = IsBasicNumericCode(typeCode & 0xFF);
-    if (!isNumber && typeCode != kTimeStampCode) {
+    const bool isNumber = IsBasicNumericCode(numTypeOrTimestamp & 0xFF);
+    if (!isNumber && numTypeOrTimestamp != kTimeStampCode) {
         DBG_REPORT(kDWarn, "FormatDateTimeString called with bad datatype");
         return kArgErr;
     }
-    const TDR type = isNumber ? TDR(MakeDefault(PlainTypeCode(TDTypeCode(typeCode & 0xFF)))) : GetATime128TD();
+    const TDR type = isNumber ? TDR(MakeDefault(PlainTypeCode(TDTypeCode(numTypeOrTimestamp & 0xFF)))) : GetATime128TD();
     return AbsTimeToText(JQSubString(expanded.Get()), JQDataPtr(type, datum), output, 0, utc);
 }

@@ -364,15 +364,15 @@ ScanResult Scanner::Run()
 
 }  // namespace
 
-ScanResult ScanValues(const FormatArguments& outputs, const void* const* defaults, std::string_view format, std::string_view text,
+ScanResult ScanValues(const FormatArguments& outputs, OrNull<const void* const*> defaults, std::string_view format, std::string_view text,
                       bool fromFile)
 {
     return Scanner(outputs, defaults, format, text, fromFile).Run();
 }
 
-int32_t ScanSingleValue(const TDR& type, std::string_view format, std::string_view text, OrNull<const void*> byDefault, void* output)
+int32_t ScanSingleValue(const TDR& type, std::string_view formatOrDefault, std::string_view text, OrNull<const void*> byDefault, OrNull<void*> output)
 {
-    if (format.empty())
-        format = type.IsStringOnly() ? "%s" : "%g";
-    return int32_t(text.size()) - Scanner(FormatArguments(type, output), &byDefault, format, text, false).Run().used;
+    if (formatOrDefault.empty())
+        formatOrDefault = type.IsStringOnly() ? "%s" : "%g";
+    return int32_t(text.size()) - Scanner(FormatArguments(type, output), &byDefault, formatOrDefault, text, false).Run().used;
 }

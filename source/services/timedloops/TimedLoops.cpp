@@ -165,9 +165,9 @@ static void MakeAlarm(OrNull<const char*> name, int32_t number, uint32_t argumen
         alarm->reference = kNoAlarm;
 }
 
-int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord, int32_t number,
-                                      uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves,
-                                      uint32_t controllerRef)
+int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRecord* alarm, ErrorIOClust* error, uint32_t alarmWord,
+                                      int32_t namePrefix, uint32_t sourceWord, OrNull<const char*> sourceKind, Bool32 skipsSource, Bool32 reserves,
+                                      uint32_t controllerRefOrNone)
 {
     error->status = 0;
     error->code = kNoErr;
@@ -186,7 +186,7 @@ int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRe
         }
         if (const int32_t answer = MakeSource(kind, skipsSource, sourceWord, &source, error))
             return answer;
-        MakeAlarm(name, number, alarmWord, alarm, error);
+        MakeAlarm(name, namePrefix, alarmWord, alarm, error);
     } else {
         if (!skipsSource && alarm->reference != kNothingReserved && HasOwnSource(kind))
             gRoutines.deleteSource(sourceWord, &source, error);
@@ -195,7 +195,7 @@ int32_t TimedLoopReserveUnreserveProc(OrNull<const char*> name, TimedLoopAlarmRe
         alarm->reference = kNothingReserved;
     }
     DSDisposeHandle(source.left);
-    return ReserveController(controllerRef, reserves);
+    return ReserveController(controllerRefOrNone, reserves);
 }
 
 // -- Running loops

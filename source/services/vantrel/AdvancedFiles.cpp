@@ -41,7 +41,7 @@ static int32_t Milliseconds(OrNull<const double*> seconds)
     return int32_t(milliseconds < UINT32_MAX ? uint32_t(milliseconds) : UINT32_MAX);
 }
 
-MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeout, Bool32 flag)
+MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag)
 {
     return CallVantrel([=] {
         const int32_t file = VantrelRefnumToFileId(refnum);
@@ -54,7 +54,7 @@ MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeout, Bool32 fla
         if (gVantrel.VntFileBufIsTransactionPending(file))
             gVantrel.VntAdvFlushBufedMetaData(1, file);
         ResetVantrelFileBuffer(kNoErr, file);
-        gVantrel.VntAdvFileClose(flag != 0, Milliseconds(timeout), file);
+        gVantrel.VntAdvFileClose(flag != 0, Milliseconds(timeoutSeconds), file);
         DisposeVantrelRefnum(refnum);
     });
 }

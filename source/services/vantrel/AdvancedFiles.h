@@ -13,7 +13,7 @@ enum : int32_t { kVntOneScanAfterTheOther = 1 };  // of the layouts
 
 MgErr VNTAdvFileOpen(OrNull<ConstPath> path, OrNull<uint32_t*> refnum, VntOpenOperation operation, OrNull<uint32_t*> alwaysZero);
 // Clears what a failed call has left. Seconds; none is 10, and a negative time is without limit.
-MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeout, Bool32 flag);
+MgErr VNTAdvFileClose(uint32_t refnum, OrNull<const double*> timeoutSeconds, Bool32 flag);
 
 MgErr VNTSetChannelInfo(uint32_t refnum, OrNull<LStrHandle> group, OrNull<const void*> names, int32_t namesTypeIndex, OrNull<const DSTM*> map,
                         int32_t dataTypeIndex, uint32_t valuesPerChannel, VntLayout layout);

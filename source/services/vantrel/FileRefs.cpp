@@ -19,7 +19,7 @@
 
 static constinit CookieJar<int32_t> gVntCookieJar;
 
-int32_t IsVantrelFileRefNum(JQContext* context, int32_t refnum, int32_t)
+int32_t IsVantrelFileRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {
     return gVntCookieJar.IsValid() && gVntCookieJar.IsACookie(uint32_t(refnum));
 }

@@ -18,7 +18,7 @@ void UninitVantrelSupport();
 bool AreVantrelFilesBeingClosed();
 void AwaitVantrelCloses();
 
-int32_t IsVantrelFileRefNum(JQContext* context, int32_t refnum, int32_t unused);
+int32_t IsVantrelFileRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);
 
 // These throw, and need gVntMutex.
 int32_t VantrelRefnumToFileId(uint32_t refnum);  // kVntBadRefnumErr

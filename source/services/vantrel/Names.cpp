@@ -76,14 +76,14 @@ std::string MakeVantrelObjPath(const std::string& group, const std::string& chan
     return path;
 }
 
-std::string MakeVantrelObjPathWithDefaults(const std::string& group, const std::string& channel)
+std::string MakeVantrelObjPathWithDefaults(const std::string& groupOrDefault, const std::string& channelOrDefault)
 {
-    return MakeVantrelObjPath(group.empty() ? gUntitledName : group, channel.empty() ? gUntitledName : channel);
+    return MakeVantrelObjPath(groupOrDefault.empty() ? gUntitledName : groupOrDefault, channelOrDefault.empty() ? gUntitledName : channelOrDefault);
 }
 
-std::string MakeVantrelChannelObjPath(const std::string& group, OrNull<const void*> names, uint32_t index, const TDR& type)
+std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<const void*> names, uint32_t index, const TDR& type)
 {
-    return MakeVantrelObjPathWithDefaults(group, ChnNameFromArray(names, type, index));
+    return MakeVantrelObjPathWithDefaults(groupOrDefault, ChnNameFromArray(names, type, index));
 }
 
 int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file)
@@ -93,9 +93,9 @@ int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile
     return object;
 }
 
-int32_t EnsureVantrelGroup(const std::string& group, VntFile file)
+int32_t EnsureVantrelGroup(const std::string& groupOrDefault, VntFile file)
 {
-    return EnsureVantrelObject(MakeVantrelObjPath(group.empty() ? gUntitledName : group, ""), kVntGroup, file);
+    return EnsureVantrelObject(MakeVantrelObjPath(groupOrDefault.empty() ? gUntitledName : groupOrDefault, ""), kVntGroup, file);
 }
 
 // -- Names that the module gives

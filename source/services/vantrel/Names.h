@@ -17,10 +17,10 @@ std::vector<std::string> ListVantrelNames(OrNull<const void*> names, const TDR& 
 
 // The path of the file, of a group or of a channel: an empty name lacks.
 std::string MakeVantrelObjPath(const std::string& group, const std::string& channel);
-std::string MakeVantrelObjPathWithDefaults(const std::string& group, const std::string& channel);  // always of a channel
-std::string MakeVantrelChannelObjPath(const std::string& group, OrNull<const void*> names, uint32_t index, const TDR& type);
+std::string MakeVantrelObjPathWithDefaults(const std::string& groupOrDefault, const std::string& channelOrDefault);  // always of a channel
+std::string MakeVantrelChannelObjPath(const std::string& groupOrDefault, OrNull<const void*> names, uint32_t index, const TDR& type);
 int32_t EnsureVantrelObject(const std::string& path, VntObjectKind kind, VntFile file);  // makes it if it lacks
-int32_t EnsureVantrelGroup(const std::string& group, VntFile file);
+int32_t EnsureVantrelGroup(const std::string& groupOrDefault, VntFile file);
 
 std::string GroupOfVantrelPath(const char* path);
 std::string ChannelOfVantrelPath(const char* path);

@@ -133,7 +133,7 @@ static void ClearVantrelPropertyOutputs(OrNull<void*> names, OrNull<void*> value
     ClearValue(value, type);
 }
 
-MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> names, OrNull<void*> value,
+MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LStrHandle*> channel, OrNull<void*> namesOrFound, OrNull<void*> value,
                            OrNull<LStrHandle> name, OrNull<const DSTM*> map, int32_t valueTypeIndex)
 {
     const TDR& type = TypeAt(map, valueTypeIndex);
@@ -147,17 +147,17 @@ MgErr VNTFileGetProperties(uint32_t refnum, OrNull<LStrHandle*> group, OrNull<LS
         int32_t count = 0, object = -1;
         gVantrel.VntFileBufGetObjCnt(&count, file);
         if (!count) {
-            ClearVantrelPropertyOutputs(names, value, type);
+            ClearVantrelPropertyOutputs(namesOrFound, value, type);
             throw vntException(kVntNoObjectErr);
         }
         gVantrel.VntFileBufGetFirstObjId(&object, file);
         if (object == -1)
             return;
         if (type.IsArrayOnly())
-            return ListProperties(names, value, type, file, object);
+            return ListProperties(namesOrFound, value, type, file, object);
         const bool found = GetProperty(VantrelName(name), value, type, file, object);
-        if (names)
-            *static_cast<uint8_t*>(names) = found;
+        if (namesOrFound)
+            *static_cast<uint8_t*>(namesOrFound) = found;
     });
 }
 

@@ -169,8 +169,8 @@ void Writing::WriteLines(const JQDataPtr& states, const VantrelPlace& place)
 
 }  // namespace
 
-MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataTypeIndex, const void* names, OrNull<void*> namesOut,
-                   int32_t namesTypeIndex, OrNull<LStrHandle*> group, VntLayout layout)
+MgErr VNTFileWrite(uint32_t refnum, const void* data, OrNull<const DSTM*> map, int32_t dataTypeIndex, OrNull<const void*> names,
+                   OrNull<void*> namesOut, int32_t namesTypeIndex, OrNull<LStrHandle*> group, VntLayout layout)
 {
     MgErr warning = kNoErr;
     const bool interleaved = int16_t(layout) == kVntInterleaved;

@@ -16,7 +16,7 @@ static MgErr FillArrayInfo(const TDRArrayBase& type, JqVariant** elementType, UH
     });
 }
 
-MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, OrNull<JqVariant**> elementType, UHandle* dimSizes)
+MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, OrNull<JqVariant**> elementType, OrNull<UHandle*> dimSizes)
 {
     if (const MgErr err = NeedArray(dimSizes, sizeof(int32_t)))
         return err;
@@ -76,7 +76,7 @@ MgErr GVariantTDR_ModifyColumnVector(OrNull<JqVariant**> slot, Bool32 isColumnVe
 
 // -- Clusters
 
-MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, UHandle* elements)
+MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, OrNull<UHandle*> elements)
 {
     if (const MgErr err = NeedArray(elements, sizeof(JqVariant*)))
         return err;
@@ -89,7 +89,7 @@ MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, UHandle* elements)
     return err;
 }
 
-MgErr GVariantTDR_ModifyCluster(OrNull<JqVariant**> slot, UHandle* elements)
+MgErr GVariantTDR_ModifyCluster(OrNull<JqVariant**> slot, OrNull<UHandle*> elements)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

@@ -107,6 +107,6 @@ template <class Type, class Output, class Question> static MgErr Ask(JqVariant**
     return type ? kNoErr : kArgErr;
 }
 
-MgErr GVariantTDR_GetStringInfo(OrNull<JqVariant**> slot, int32_t* size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
-MgErr GVariantTDR_GetTagInfo(OrNull<JqVariant**> slot, int16_t* tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
-MgErr GVariantTDR_GetPolyKQInfo(OrNull<JqVariant**> slot, int32_t* value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }
+MgErr GVariantTDR_GetStringInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> size) { return Ask<TDRStringBase>(slot, size, &TDRStringBase::GetSize); }
+MgErr GVariantTDR_GetTagInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> tagKind) { return Ask<TDRTagBase>(slot, tagKind, &TDRTagBase::GetTagType); }
+MgErr GVariantTDR_GetPolyKQInfo(OrNull<JqVariant**> slot, OrNull<int32_t*> value) { return Ask<TDRPolyKQ>(slot, value, &TDRPolyKQ::GetTimeStamp); }

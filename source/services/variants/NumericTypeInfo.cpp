@@ -27,7 +27,7 @@ MgErr GVariantTDR_GetNumericFxpInfo(OrNull<JqVariant**> slot, OrNull<void*> bits
 
 // -- Enums and units
 
-MgErr GVariantTDR_GetEnumInfo(OrNull<JqVariant**> slot, UHandle* items)
+MgErr GVariantTDR_GetEnumInfo(OrNull<JqVariant**> slot, OrNull<UHandle*> items)
 {
     if (const MgErr err = NeedArray(items, sizeof(LStrHandle)))
         return err;
@@ -62,7 +62,7 @@ static MgErr FillUnits(const TDRUnits& units, UHandle array)
     });
 }
 
-MgErr GVariantTDR_GetUnitInfo(OrNull<JqVariant**> slot, UHandle* units)
+MgErr GVariantTDR_GetUnitInfo(OrNull<JqVariant**> slot, OrNull<UHandle*> units)
 {
     if (const MgErr err = NeedArray(units, sizeof(UnitEntry)))
         return err;
@@ -99,7 +99,7 @@ static MgErr ReplaceEnum(TDWBasicNumeric& td, UHandle* array)
     return err ? err : td.SetEnum(TDREnum(items));
 }
 
-MgErr GVariantTDR_ModifyNumeric(OrNull<JqVariant**> slot, UHandle* enumItems, UHandle* units)
+MgErr GVariantTDR_ModifyNumeric(OrNull<JqVariant**> slot, OrNull<UHandle*> enumItems, OrNull<UHandle*> units)
 {
     if (!HoldsVariant(slot))
         return kArgErr;

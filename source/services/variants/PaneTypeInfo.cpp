@@ -44,8 +44,8 @@ static ATime128 TimeOf(const TDRFunction& type)
 }
 
 MgErr GVariantTDR_GetKQInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> patternId, OrNull<uint16_t*> patternVariant, OrNull<ATime128*> timeStamp,
-                            UHandle* terminalFlags, UHandle* terminalTypes, OrNull<uint8_t*> flag100, OrNull<uint8_t*> flag200,
-                            OrNull<uint8_t*> flag400, OrNull<uint8_t*> flag800, UHandle* thrallLists)
+                            OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, OrNull<uint8_t*> flag100, OrNull<uint8_t*> flag200,
+                            OrNull<uint8_t*> flag400, OrNull<uint8_t*> flag800, OrNull<UHandle*> thrallLists)
 {
     for (UHandle* array : {terminalFlags, terminalTypes, thrallLists})
         if (const MgErr err = NeedArray(array, sizeof(uint32_t)))
@@ -82,7 +82,8 @@ static void SetTime(TDWFunction& td, const ATime128& time)
 }
 
 MgErr GVariantTDR_ModifyKQ(OrNull<JqVariant**> slot, int32_t patternId, int32_t patternVariant, OrNull<const ATime128*> timeStamp,
-                           UHandle* terminalFlags, UHandle* terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400, uint8_t flag800)
+                           OrNull<UHandle*> terminalFlags, OrNull<UHandle*> terminalTypes, Bool32 flag100, Bool32 flag200, uint8_t flag400,
+                           uint8_t flag800)
 {
     for (UHandle* array : {terminalFlags, terminalTypes})
         if (const MgErr err = NeedArray(array, sizeof(uint32_t)))

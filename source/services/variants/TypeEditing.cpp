@@ -2,7 +2,7 @@
 #include "types/kinds/containers/TDContainer.h"
 #include "types/kinds/numbers/TDVoid.h"
 
-TDR TypeInSlot(JqVariant* const* slot) { return HoldsVariant(slot) ? (*slot)->GetType() : GetVoidTD(); }
+TDR TypeInSlot(OrNull<JqVariant* const*> slot) { return HoldsVariant(slot) ? (*slot)->GetType() : GetVoidTD(); }
 
 MgErr StoreType(JqVariant** slot, const TDR& type)
 {
@@ -36,7 +36,7 @@ MgErr FillTypes(const TDRMultiContainer& type, UHandle elements)
                                  [&](JqVariant*& element, uint32_t i) { return StoreType(&element, type.GetEltTD(i)); });
 }
 
-MgErr AppendTypes(TDWMultiContainer& td, UHandle* elements)
+MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements)
 {
     std::span<JqVariant* const> types;
     MgErr err = ReadArray(elements, &types);

@@ -6,7 +6,7 @@
 #include "types/core/variants/JqVariantInterface.h"
 #include <span>
 
-TDR TypeInSlot(JqVariant* const* slot);  // void for an empty variant and without a slot
+TDR TypeInSlot(OrNull<JqVariant* const*> slot);  // void for an empty variant and without a slot
 inline bool HoldsVariant(OrNull<JqVariant* const*> slot) { return slot && *slot; }
 
 MgErr StoreType(JqVariant** slot, const TDR& type);  // with its default value
@@ -83,4 +83,4 @@ template <class Element, class Work> MgErr FillArray(UHandle array, uint32_t cou
 class TDRMultiContainer;
 class TDWMultiContainer;
 MgErr FillTypes(const TDRMultiContainer& type, UHandle elements);
-MgErr AppendTypes(TDWMultiContainer& td, UHandle* elements);
+MgErr AppendTypes(TDWMultiContainer& td, OrNull<UHandle*> elements);

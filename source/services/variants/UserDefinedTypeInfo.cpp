@@ -94,7 +94,7 @@ MgErr GVariantTDR_GetUserDefinedTagInfo(OrNull<JqVariant**> slot, OrNull<LStrHan
     return OrEmptyAll(err, {tagClass}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTag(OrNull<JqVariant**> slot, const char* tagClass, OrNull<JqVariant**> tagData)
+MgErr GVariantTDR_ModifyUserDefinedTag(OrNull<JqVariant**> slot, OrNull<const char*> tagClass, OrNull<JqVariant**> tagData)
 {
     if (!slot || !tagData)
         return kArgErr;

@@ -186,10 +186,10 @@ MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format)
     return err;
 }
 
-void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+void FormatInfoToKCode(KCode* kCode, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
                        uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra)
 {
-    if (!embedded.length)
+    if (!embeddedOrNone.length)
         *extra = {leftJustify, pad == '0', width};
     switch (conversion) {
     case 'd': *kCode = kDecimalKCode; break;
@@ -204,7 +204,7 @@ void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, b
     case 'g': *kCode = CodeInRange(engineering ? kEngineering : kScientific, precision); break;
     case 't': *kCode = CodeInRange(kRelTime, precision); break;
     case 'T':
-        *kCode = int16_t(kAbsTimeClass + (embedded.length ? TimeFlagsOfFormat(embedded)
+        *kCode = int16_t(kAbsTimeClass + (embeddedOrNone.length ? TimeFlagsOfFormat(embeddedOrNone)
                                                           : kTimeSystem | kDateSystem | (precision & kTimeDigits)));
         break;
     case '.': break;

@@ -52,7 +52,7 @@ struct KCodeExtra { int32_t leftJustify, padWithZeros, width; };
 [[nodiscard]] MgErr KCodeToFormat(const KCode* kCode, LStrHandle* format);
 
 // -- From a format to its k-code. A conversion that has none is reported and leaves *kCode alone.
-void FormatInfoToKCode(KCode* kCode, const JQSubString& embedded, uint8_t pad, bool leftJustify, int32_t width,
+void FormatInfoToKCode(KCode* kCode, const JQSubString& embeddedOrNone, uint8_t pad, bool leftJustify, int32_t width,
                        uint8_t conversion, int32_t precision, bool engineering, KCodeExtra* extra);
 // -641: the parser stands at literal text.
 [[nodiscard]] MgErr FormatParserToKCode(KCode* kCode, FormatStringParser* parser, KCodeExtra* extra);

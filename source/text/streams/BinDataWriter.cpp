@@ -62,7 +62,7 @@ uint32_t BinDataWriter::WriteFX(double value)
     return Put(m_endianizer->SizeOfExt(), [=, this](uint8_t* data) { m_endianizer->WriteExtVal(&value, data); });
 }
 
-uint32_t BinDataWriter::WritePath(PathRef* path)
+uint32_t BinDataWriter::WritePath(OrNull<PathRef*> path)
 {
     if (m_error)
         return 0;

@@ -31,7 +31,7 @@ public:
     virtual uint32_t WriteF64(double value) final { return WriteNumber(value); }
     virtual uint32_t WriteFX(double value);
     virtual uint32_t WriteBool(uint8_t value) { return WriteU8(value); }
-    virtual uint32_t WritePath(PathRef* path);
+    virtual uint32_t WritePath(OrNull<PathRef*> path);
     // The length byte, the text, and zeros up to a multiple of align for the whole. Nothing for null.
     virtual uint32_t WritePStr(OrNull<ConstPStr> p, uint32_t align);
     virtual uint32_t WritePStrFromNarrow(const std::string& s, uint32_t align);  // cut at 255 characters

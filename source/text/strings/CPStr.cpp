@@ -72,7 +72,7 @@ static MgErr Splice(CPStrHandle h, int32_t offset, int32_t oldSize, OrNull<Const
     return kNoErr;
 }
 
-MgErr CPStrInsertEfficient(CPStrHandle h, OrNull<ConstPStr> p, int32_t index, Bool32 exact)
+MgErr CPStrInsertEfficient(OrNull<CPStrHandle> h, OrNull<ConstPStr> p, int32_t index, Bool32 exact)
 {
     if (IsNull(h) || !p) {
         DBG_REPORT(kDWarn, "Bad inputs to CPStrInsertEfficient");
@@ -86,7 +86,7 @@ MgErr CPStrInsertEfficient(CPStrHandle h, OrNull<ConstPStr> p, int32_t index, Bo
     return kNoErr;
 }
 
-MgErr CPStrInsert(CPStrHandle h, OrNull<ConstPStr> p, int32_t index) { return CPStrInsertEfficient(h, p, index, 1); }
+MgErr CPStrInsert(OrNull<CPStrHandle> h, OrNull<ConstPStr> p, int32_t index) { return CPStrInsertEfficient(h, p, index, 1); }
 
 static MgErr ReplaceItem(CPStrHandle h, int32_t index, OrNull<ConstPStr> p)
 {
@@ -106,7 +106,7 @@ MgErr CPStrRemove(CPStrHandle h, int32_t index)
     return err;
 }
 
-MgErr CPStrReplace(CPStrHandle h, OrNull<ConstPStr> p, int32_t index)
+MgErr CPStrReplace(CPStrHandle h, ConstPStr p, int32_t index)
 {
     if (Refuse(IsNull(h) || !p, "CPStrReplace"))
         return kArgErr;
@@ -114,7 +114,7 @@ MgErr CPStrReplace(CPStrHandle h, OrNull<ConstPStr> p, int32_t index)
     return ReplaceItem(h, index, PStrCpy(own, p));
 }
 
-MgErr CPStrClear(CPStrHandle h)
+MgErr CPStrClear(OrNull<CPStrHandle> h)
 {
     if (IsNull(h))
         return kArgErr;
@@ -124,7 +124,7 @@ MgErr CPStrClear(CPStrHandle h)
     return err;
 }
 
-int32_t CPStrSearch(CPStrHandle h, OrNull<const void*> argument, CPStrMatchProc match)
+int32_t CPStrSearch(CPStrHandle h, const void* argument, CPStrMatchProc match)
 {
     if (Refuse(IsNull(h) || !argument, "CPStrSearch"))
         return -1;

@@ -14,12 +14,12 @@ static int32_t CompareTexts(OrNull<const void*> a, int32_t aLength, OrNull<const
     return difference ? difference : aLength - bLength;
 }
 
-int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
+int32_t PtrLenStrCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength)
 {
     return CompareTexts<BlockCmp>(a, aLength, b, bLength);
 }
 
-int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength)
+int32_t PtrLenStrCaseCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength)
 {
     return CompareTexts<BlockCaseCmp>(a, aLength, b, bLength);
 }
@@ -37,8 +37,8 @@ template <class Compare> static int32_t CompareHandles(LStrHandle a, LStrHandle 
     return compare(*a, *b);
 }
 
-int32_t LHStrCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCmp); }
-int32_t LHStrCaseCmp(LStrHandle a, LStrHandle b) { return CompareHandles(a, b, LStrCaseCmp); }
+int32_t LHStrCmp(OrNull<LStrHandle> a, OrNull<LStrHandle> b) { return CompareHandles(a, b, LStrCmp); }
+int32_t LHStrCaseCmp(OrNull<LStrHandle> a, OrNull<LStrHandle> b) { return CompareHandles(a, b, LStrCaseCmp); }
 bool LHStrEqual(OrNull<LStrHandle> a, OrNull<LStrHandle> b) { return LHStrLen(a) == LHStrLen(b) && LHStrCmp(a, b) == 0; }
 int32_t PStrLStrCaseCmp(ConstPStr a, OrNull<const LStr*> b) { return PtrLenStrCaseCmp(a + 1, a[0], Text(b), Length(b)); }
 
@@ -64,7 +64,7 @@ MgErr LToCStrNCheckNul(OrNull<const LStr*> s, char* to, int32_t size, OrNull<int
     return StrLen(to) < length ? kZeroByteErr : kNoErr;
 }
 
-int32_t LToPStr(const LStr* s, PStr to)
+int32_t LToPStr(OrNull<const LStr*> s, PStr to)
 {
     if (Length(s) > 255)
         DBG_REPORT(kDWarnInternal, "LStr truncated when converting to PStr. Original LStr length=" << s->cnt);

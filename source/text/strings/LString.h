@@ -15,11 +15,11 @@ extern "C" {
 // The Case forms ignore the case of letters.
 int32_t LStrCmp(OrNull<const LStr*> a, OrNull<const LStr*> b);
 int32_t LStrCaseCmp(OrNull<const LStr*> a, OrNull<const LStr*> b);
-int32_t LHStrCmp(LStrHandle a, LStrHandle b);
-int32_t LHStrCaseCmp(LStrHandle a, LStrHandle b);
+int32_t LHStrCmp(OrNull<LStrHandle> a, OrNull<LStrHandle> b);
+int32_t LHStrCaseCmp(OrNull<LStrHandle> a, OrNull<LStrHandle> b);
 bool LHStrEqual(OrNull<LStrHandle> a, OrNull<LStrHandle> b);
-int32_t PtrLenStrCmp(const void* a, int32_t aLength, const void* b, int32_t bLength);
-int32_t PtrLenStrCaseCmp(const void* a, int32_t aLength, const void* b, int32_t bLength);
+int32_t PtrLenStrCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength);
+int32_t PtrLenStrCaseCmp(OrNull<const void*> a, int32_t aLength, OrNull<const void*> b, int32_t bLength);
 int32_t PStrLStrCaseCmp(ConstPStr a, OrNull<const LStr*> b);
 
 inline int32_t LHStrLen(OrNull<LStrHandle> h) { return h ? (*h)->cnt : 0; }
@@ -28,7 +28,7 @@ inline uint8_t* LHStrBuf(OrNull<LStrHandle> h) { return h ? (*h)->str : nullptr;
 // To C and Pascal strings; each returns the length stored.
 int32_t LToCStr(OrNull<const LStr*> s, char* to);         // to has room for cnt + 1 bytes
 int32_t LToCStrN(OrNull<const LStr*> s, char* to, int32_t size);  // cut at size - 1 characters
-int32_t LToPStr(const LStr* s, PStr to);                  // cut at 255 characters, which is reported
+int32_t LToPStr(OrNull<const LStr*> s, PStr to);          // cut at 255 characters, which is reported
 // kZeroByteErr: the text copied holds a 0 byte. The length goes to outLength, which may be null.
 [[nodiscard]] MgErr LToCStrNCheckNul(OrNull<const LStr*> s, char* to, int32_t size, OrNull<int32_t*> outLength);
 

@@ -48,12 +48,12 @@ template <class... Text> consteval auto Enum(const Recipe<1>& integer, Text... i
 {
     return Join(integer[0], Recipe<1>{{{.kind = kItem, .label = items}}}...);
 }
-template <size_t... kNodes> consteval auto Cluster(const char* label, const Recipe<kNodes>&... elements)
+template <size_t... kNodes> consteval auto Cluster(OrNull<const char*> label, const Recipe<kNodes>&... elements)
 {
     return Join({.kind = kCluster, .label = label}, elements...);
 }
 // Of one dimension and variable size.
-template <size_t kNodes> consteval auto Array(const char* label, const Recipe<kNodes>& element)
+template <size_t kNodes> consteval auto Array(OrNull<const char*> label, const Recipe<kNodes>& element)
 {
     return Join({.kind = kArray, .label = label}, element);
 }

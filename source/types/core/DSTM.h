@@ -7,6 +7,9 @@
 #include "types/core/descriptors/TDR.h"
 #include <vector>
 
+// Compiled code's name for a target: kThisPlatform, or another.
+using PlatformCode = QuadChar;
+
 // Of an entry: kTMENoStorage and the others below, added up, with whatever bits a file has for those who read them.
 using TMEFlags = uint32_t;
 // Of a map: the bits that its file has, which are only kept here.

@@ -21,7 +21,7 @@ public:
     virtual MgErr ResetToDefaultData(const TDR& type, void* datum) { return kNotFoundErr; }
     virtual MgErr ReadData(const TDR& type, JQDataReader* reader, OrNull<void*> datum) { return kNotFoundErr; }  // null: passes over it
     virtual MgErr WriteData(const TDR& type, JQDataWriter* writer, const void* datum) { return kNotFoundErr; }
-    virtual int32_t FlatDataSize(const TDR& type, OrNull<JQDataWriter*> writer, OrNull<const void*> datum) { return 0; }
+    virtual int32_t FlatDataSize(const TDR& type, JQDataWriter* writer, OrNull<const void*> datum) { return 0; }
     virtual MgErr CopyData(const TDR& type, const void* source, void* destination, OrNull<const JQContext*> context) { return kNotFoundErr; }
     // Into a datum of another class, or into the cluster of a probe.
     virtual MgErr CopyDataConvert(const TDR& type, const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags)

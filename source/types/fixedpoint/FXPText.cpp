@@ -132,7 +132,7 @@ std::string FXPToDecimalText(const FXP& value, int32_t precisionOrAll, FXPNotati
     return isPlain ? text : text + ExponentText(units, notation);
 }
 
-std::string FXPToBinaryText(const FXP& value, char separator)
+std::string FXPToBinaryText(const FXP& value, char separatorOrNone)
 {
     const int32_t top = value.IntegerWordLength() - 1, bottom = value.LsbExponent();
     const auto bitAt = [&](int32_t position) {
@@ -141,8 +141,8 @@ std::string FXPToBinaryText(const FXP& value, char separator)
     };
     std::string text;
     for (int32_t position = std::max(top, 0); position >= std::min(bottom, 0); position--) {
-        if (position == -1 && separator)
-            text += separator;
+        if (position == -1 && separatorOrNone)
+            text += separatorOrNone;
         text += bitAt(position) ? '1' : '0';
     }
     return text;

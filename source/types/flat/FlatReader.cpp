@@ -601,4 +601,7 @@ TDR TDIterReadWrite::UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQCon
     return UnflattenAny(FlatTD(flat), {context, version, true});
 }
 
-TDImpPtr ConstructEltTD(const FlatTD& element, const JQContext* context, uint32_t version) { return Construct(element, {context, version, false}); }
+TDImpPtr ConstructEltTD(const FlatTD& element, OrNull<const JQContext*> context, uint32_t version)
+{
+    return Construct(element, {context, version, false});
+}

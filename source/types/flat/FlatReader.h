@@ -12,4 +12,4 @@ TDR UnflattenTD(OrNull<const int16_t*> flat, OrNull<const JQContext*> context, u
 }  // namespace TDIterReadWrite
 
 // The new descriptor of a record of version 0x08002126 or later; writable, and null like the above.
-TDImpPtr ConstructEltTD(const FlatTD& element, const JQContext* context, uint32_t version);
+TDImpPtr ConstructEltTD(const FlatTD& element, OrNull<const JQContext*> context, uint32_t version);

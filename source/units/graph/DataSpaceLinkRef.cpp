@@ -43,10 +43,10 @@ int32_t DataSpaceLinkRef::RemoveRef(int32_t offset)
     return 1;
 }
 
-MgErr DataSpaceLinkRef::MergeRef(LinkRef* duplicate)
+MgErr DataSpaceLinkRef::MergeRef(LinkRef* other)
 {
-    const GenericList<int32_t> offsets = static_cast<DataSpaceLinkRef*>(duplicate)->m_offsets;
-    if (const MgErr err = LinkRef::MergeRef(duplicate))  // it gives its places back first, with the clones that it has there
+    const GenericList<int32_t> offsets = static_cast<DataSpaceLinkRef*>(other)->m_offsets;
+    if (const MgErr err = LinkRef::MergeRef(other))  // it gives its places back first, with the clones that it has there
         return err;
     for (int32_t offset : offsets)
         InsertOffset(offset);

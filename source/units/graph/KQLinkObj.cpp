@@ -17,7 +17,7 @@
 #include "units/KQReservation.h"
 #include "units/instances/InstanceNames.h"
 
-KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(type), m_unit(unit)
+KQLinkObj::KQLinkObj(QuadChar unitType, Gexon* unit, const LinkIdentity& identity) : DownLoadableLinkObj(identity, 1), m_type(unitType), m_unit(unit)
 {
     if (unit->m_deferLibraryCheck)
         SetFlags(kObjRecalcPending);
@@ -28,15 +28,15 @@ KQLinkObj::KQLinkObj(QuadChar type, Gexon* unit, const LinkIdentity& identity) :
 
 KQLinkObj::~KQLinkObj() { m_unit->m_linkObj = nullptr; }
 
-KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, QuadChar type, const LinkIdentity& identity, bool frozen)
+KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, QuadChar typeOrAny, const LinkIdentity& identity, bool frozen)
 {
-    if (LinkObjFindByName(identity, type ? type : kAnyKQLinkObjType)) {
+    if (LinkObjFindByName(identity, typeOrAny ? typeOrAny : kAnyKQLinkObjType)) {
         *err = kArgErr;
         return nullptr;
     }
     KQLinkObj* object = nullptr;
     *err = CodeOf([&] {
-        object = new KQLinkObj(type, unit, identity);
+        object = new KQLinkObj(typeOrAny, unit, identity);
         if (frozen)
             object->SetFlags(kObjFrozen);
         return LinkObj::CompleteCreation(object, load);

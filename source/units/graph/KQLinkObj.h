@@ -10,7 +10,7 @@ class JQDataReader;
 
 class KQLinkObj final : public DownLoadableLinkObj {
 public:
-    KQLinkObj(KindCode type, Gexon* unit, const LinkIdentity& identity);
+    KQLinkObj(KindCode unitType, Gexon* unit, const LinkIdentity& identity);
 
     Gexon* GetKQ() const { return m_unit; }
     // The unit is a clone that ends with this object.
@@ -77,7 +77,7 @@ private:
 
 // Gives the unit its object and binds those who wait for it. Type 0 looks for any unit of that identity. Null: *err says
 // why; kArgErr: there is one. Frozen objects take no part in good and bad.
-KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, KindCode type, const LinkIdentity& identity, bool frozen);
+KQLinkObj* CreateKQLinkObj(MgErr* err, OrNull<LoadState*> load, Gexon* unit, KindCode typeOrAny, const LinkIdentity& identity, bool frozen);
 
 // Null: not the object of a unit or of its data space.
 Gexon* GetKQFromLinkObj(OrNull<const LinkObj*> object);

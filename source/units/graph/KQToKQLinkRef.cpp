@@ -32,17 +32,17 @@ bool KQToKQLinkRef::CheckForCompileNeededByInlining(KQLinkObj* refee) const
 
 // -- Calls
 
-KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar kind, bool inlined,
+KQToKQLinkRef* KQToKQLinkRef::Create(MgErr* err, const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, QuadChar callKind, bool inlined,
                                      const JQGuidType& signature)
 {
     *err = kNoErr;
-    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, kind, false)) {
+    if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, callKind, false)) {
         auto* const call = static_cast<KQToKQLinkRef*>(found);
         if (call->m_inlined != inlined)
             DBG_REPORT(kDWarn, "Cannot have inline & non-inline KQLinkRefs to the same KQ coexisting. From " << refer->Identity() << " to " << refee);
         return call;
     }
-    auto* const call = new KQToKQLinkRef(refee, refer, kind, type, {}, inlined, signature);
+    auto* const call = new KQToKQLinkRef(refee, refer, callKind, type, {}, inlined, signature);
     *err = CompleteCreation(call, nullptr, false);
     return call;
 }

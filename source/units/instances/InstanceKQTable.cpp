@@ -45,12 +45,12 @@ void InstanceKQTable::Build(LoadInstrumentSource* source, OrNull<const uint32_t*
     RRelease(block);
 }
 
-void InstanceKQTable::Insert(const std::string& name, int32_t resID)
+void InstanceKQTable::Insert(const std::string& name, int32_t resId)
 {
-    if (!m_names.emplace(name, resID).second)
-        DBG_REPORT(kDWarn, "Tried to insert duplicate name entry (" << name.c_str() << ", " << resID << ") into InstanceKQTable");
-    if (!m_ids.emplace(resID, name).second)
-        DBG_REPORT(kDWarn, "Tried to insert duplicate RsrcID entry (" << resID << ", " << name.c_str() << ") into InstanceKQTable");
+    if (!m_names.emplace(name, resId).second)
+        DBG_REPORT(kDWarn, "Tried to insert duplicate name entry (" << name.c_str() << ", " << resId << ") into InstanceKQTable");
+    if (!m_ids.emplace(resId, name).second)
+        DBG_REPORT(kDWarn, "Tried to insert duplicate RsrcID entry (" << resId << ", " << name.c_str() << ") into InstanceKQTable");
 }
 
 int32_t InstanceKQTable::FindByName(const std::string& name) const

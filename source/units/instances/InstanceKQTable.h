@@ -15,7 +15,7 @@ public:
     // From the owner's file; no version: the source is asked. What can't be read leaves the table as it is. Throws
     // std::bad_alloc.
     void Build(LoadInstrumentSource* source, OrNull<const uint32_t*> version);
-    void Insert(const std::string& name, int32_t resID);  // an entry that is there already stays
+    void Insert(const std::string& name, int32_t resId);  // an entry that is there already stays
 
     int32_t FindByName(const std::string& name) const;  // -1: none
     std::vector<std::string> GetNames() const;

@@ -148,11 +148,12 @@ std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull
     return TakeURL(wide, status, defaultScheme ? WString(defaultScheme).c_str() : nullptr);
 }
 
-std::unique_ptr<URL> buildURL(const WString& scheme, const WString& host, const WString& port, const std::vector<WString>& segments, JQStatus& status)
+std::unique_ptr<URL> buildURL(const WString& schemeOrNone, const WString& hostOrNone, const WString& portOrNone, const std::vector<WString>& segments,
+                              JQStatus& status)
 {
-    std::string text = scheme.empty() ? "" : URLEscape(scheme) + ':';
-    if (!host.empty() || !port.empty())
-        text += "//" + (host.empty() ? "localhost" : URLEscape(host)) + (port.empty() ? "" : ':' + URLEscape(port));
+    std::string text = schemeOrNone.empty() ? "" : URLEscape(schemeOrNone) + ':';
+    if (!hostOrNone.empty() || !portOrNone.empty())
+        text += "//" + (hostOrNone.empty() ? "localhost" : URLEscape(hostOrNone)) + (portOrNone.empty() ? "" : ':' + URLEscape(portOrNone));
     for (const WString& segment : segments)
         text += '/' + URLEscape(segment);
     return createURL(text, status);

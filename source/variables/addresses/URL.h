@@ -148,7 +148,7 @@ public:
 // Null with a failed status. The scheme says which class it is; a text without one gets the default, which may be null.
 std::unique_ptr<URL> createURL(const hyx::WString& text, JQStatus& status, OrNull<const char16_t*> defaultScheme = nullptr);
 std::unique_ptr<URL> createURL(const std::string& text, JQStatus& status, OrNull<const char*> defaultScheme = nullptr);
-std::unique_ptr<URL> buildURL(const hyx::WString& scheme, const hyx::WString& host, const hyx::WString& port,
+std::unique_ptr<URL> buildURL(const hyx::WString& schemeOrNone, const hyx::WString& hostOrNone, const hyx::WString& portOrNone,
                               const std::vector<hyx::WString>& segments, JQStatus& status);
 std::unique_ptr<URL> createURLFromKavlo(const hyx::KavloURL& address, JQStatus& status, const char16_t* scheme);
 std::unique_ptr<URL> createURLFromKavloText(const std::string& text, JQStatus& status, const char16_t* scheme);  // exception::SyntaxError

@@ -46,7 +46,7 @@ class CFqJqAsyncSocketImp final : public IFQAsyncSocket {
 public:
     static CFqJqAsyncSocketImp* New();  // null: no memory
 
-    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override;  // the last one closes it
     int32_t Connect(OrNull<IFQAsyncSocketCallback*> callback, OrNull<const IFQStr*> address, const IFQStr* source, int32_t timeoutMs) override;

@@ -62,7 +62,7 @@ bool UninitDiagramFL()
     return true;
 }
 
-int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
+int32_t IsFeedlinkRefNum(OrNull<JQContext*>, int32_t refnum, int32_t) { return gFLCookieJar.IsValid() && gFLCookieJar.IsACookie(uint32_t(refnum)); }
 
 DiagramFL::DiagramFL() : m_calls(ModuleCalls::New(ModuleCalls::kSeldom)), m_buffer(CreateFeedlinkBuffer()) {}
 
@@ -178,7 +178,7 @@ MgErr DiagramFL::Run(FeedLock& lock, Action action, DiagramFLParamBlock* block, 
     return err;
 }
 
-MgErr DiagramFL::Start(FeedLock& lock, const std::string* url)
+MgErr DiagramFL::Start(FeedLock& lock, OrNull<const std::string*> url)
 {
     if (m_action == kClose)
         return StartClose();

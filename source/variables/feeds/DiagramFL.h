@@ -100,7 +100,7 @@ private:
 
     bool IsLive() const;
     // The operation may have ended whenever the lock was given up: its number tells.
-    MgErr Start(FeedLock& lock, const std::string* url);
+    MgErr Start(FeedLock& lock, OrNull<const std::string*> url);
     MgErr StartClose();
     void End(FeedLock& lock, MgErr result, bool timedOut = false);
     MgErr WaitFor(WaitingFor what, int32_t timeoutMs);
@@ -162,4 +162,4 @@ extern constinit FeedTimes gFeedTimes;
 [[nodiscard]] MgErr InitDiagramFL();  // nothing stays after a failure
 // Ends all feeds. False: the module doesn't return from some call, and needs the rest of the engine until the process ends.
 bool UninitDiagramFL();
-int32_t IsFeedlinkRefNum(JQContext*, int32_t refnum, int32_t unused);
+int32_t IsFeedlinkRefNum(OrNull<JQContext*>, int32_t refnum, int32_t unused);

@@ -33,7 +33,7 @@ public:
 // The module's end of one connection.
 class IFeedlinkClient : public IUnknown {
 public:
-    virtual int32_t SetCallback(FeedContext context, IFeedlinkCallback* callback) = 0;
+    virtual int32_t SetCallback(FeedContext context, OrNull<IFeedlinkCallback*> callback) = 0;
     virtual int32_t ConnectTo(const IFQStr* url, FeedAccess access, int32_t reserved) = 0;
     virtual int32_t Disconnect() = 0;
     virtual int32_t Update(FeedAccess access) = 0;

@@ -20,7 +20,7 @@ public:
 // Counts references, but goes when the engine stops.
 class JQUserSessionManager final : public IUserSessionManager {
 public:
-    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override { return ++m_references; }
     uint32_t Release() override { return --m_references; }
     int32_t GetUserSession(OrNull<const IFQStr*> name, const IFQStr* user, OrNull<IUnknown**> session) override;

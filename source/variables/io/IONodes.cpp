@@ -70,14 +70,14 @@ template <class Access> static int32_t AccessChannel(const TDR& type, NodeData* 
     return opened ? opened : access(*channel);
 }
 
-int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time,
+int32_t IndustrialRunTimeLocalInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
                                               Bool32* errorStatus, OrNull<uint8_t*>)
 {
     return AccessChannel(type, node, errorStatus,
                          [&](IOVRuntimeImplementation& channel) { return channel.readVariable(data, time, fq::variable::IOVRuntimeImplementation::Mode(channel.isImmediate()), errorStatus); });
 }
 
-int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<const void*> data, Bool32* errorStatus,
+int32_t IndustrialRunTimeLocalInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus,
                                                uint8_t*)
 {
     return AccessChannel(type, node, errorStatus,
@@ -117,7 +117,7 @@ void IndustrialRunTimeInterface::Init()
     m_remote = VariableRunTimeInterfaceRegistry::lookup(hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")));
 }
 
-MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                          void** volatileData)
 {
     const StaticConfig& io = *static_cast<const StaticConfig*>(config);
@@ -130,8 +130,8 @@ MgErr IndustrialRunTimeInterface::InitConfigVolatileData(const TDR& type, JQCont
     return kNoErr;
 }
 
-MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
-                                                            OrNull<VolatileData> volatileData)
+MgErr IndustrialRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                            VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<IOVolatileData*>(volatileData);
     return kNoErr;

@@ -11,18 +11,19 @@ class IndustrialRunTimeLocalInterface final : public IVariableRunTimeProcs {
 public:
     hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config, void** volatileData) override
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override
     {
         return kNoErr;
     }
-    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override { return kNoErr; }
     MgErr Reserve(const TDR& type, DSHeader*, NodeData* node) override;  // what goes wrong is answered by each access
     MgErr Unreserve(const TDR&, DSHeader*, NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
-    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus,
+    int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<uint8_t*> waitFlag) override;
-    int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t* waitFlag) override;
+    int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) override;
     bool CanGenerateError() override { return true; }
     bool MightWaitOnFirstCall() override { return true; }
@@ -52,8 +53,9 @@ public:
         return static_cast<const StaticConfig*>(config)->HasSameFIFO(*static_cast<const StaticConfig*>(other));
     }
     bool HasConfigAddress() const override { return true; }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;
     MgErr Unreserve(const TDR& type, DSHeader* dataSpace, NodeData* node) override;

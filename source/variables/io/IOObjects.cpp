@@ -58,11 +58,11 @@ TDR IOVariableObject::getActualTDR(JQStatus& status) const
 
 // -- Opening. Nothing is ever pending
 
-void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+void IOVariableObject::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                             JQStatus& status)
 {
-    if (timeout)
-        *timeout = 0;
+    if (timeoutMs)
+        *timeoutMs = 0;
     syncOpen(access, type, readTimestamps, occurrence, status);
 }
 
@@ -138,7 +138,7 @@ void IOVariableContainer::Write(const void* data, fq::variable::IOVRuntimeImplem
     status.ask([&](int32_t* isError) { return m_runtime.writeContainer(getDataTDR(status), data, mode, isError); });
 }
 
-void IOVariableContainer::children(OrNull<std::vector<SmartPtr<IObject>>*> objects, const std::string&, JQStatus& status) const
+void IOVariableContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string&, JQStatus& status) const
 {
     if (status.failed() || !objects)
         return;

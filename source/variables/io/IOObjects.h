@@ -14,17 +14,17 @@ public:
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;  // null after a failure
-    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR&, bool readTimestamps, JQStatus&) override {}
     void close(JQStatus& status) override;
 
-    void read(OrNull<void*> data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
+    void read(void* data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kEither, status); }
     void scannedRead(void* data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kScanned, status); }
     void directRead(void* data, OrNull<ATime128*> time, JQStatus& status) override { Read(data, time, IOVRuntimeImplementation::kDirect, status); }
-    void write(OrNull<const void*> data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kEither, status); }
+    void write(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kEither, status); }
     void scannedWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kScanned, status); }
     void directWrite(const void* data, JQStatus& status) override { Write(data, IOVRuntimeImplementation::kDirect, status); }
 
@@ -64,7 +64,7 @@ private:
 // Its value is the array of all its channels' values.
 class IOVariableContainer : public IContainer, public IOVariableObject {
 public:
-    void children(OrNull<std::vector<SmartPtr<IObject>>*> objects, const std::string& filter, JQStatus& status) const override;
+    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
 
 private:
     void Read(void* data, OrNull<ATime128*> time, fq::variable::IOVRuntimeImplementation::Mode mode, JQStatus& status) override;

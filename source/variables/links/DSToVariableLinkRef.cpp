@@ -15,7 +15,7 @@ void DSToVariableLinkRefBase::Write(DataSpace* dataSpace, int32_t offset, OrNull
         *DSDatum<VariableRunTimeRecord*>(dataSpace->Header(), offset) = record;
 }
 
-MgErr DSToVariableLinkRefBase::PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset)
+MgErr DSToVariableLinkRefBase::PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset)
 {
     Write(dataSpace, offset, m_record.get(), refee);
     return kNoErr;
@@ -57,7 +57,7 @@ static bool IsOwnVariable(const LinkIdentity& variable, const LinkIdentity& save
     return savedName.GetNumParts() >= 2 && lastTwo(name).Equals(lastTwo(savedName));
 }
 
-int32_t DSToVariableLinkRefBase::LinkObjMatch(LinkObj* object, LoadState* load) const
+int32_t DSToVariableLinkRefBase::LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const
 {
     const int32_t match = LinkRefKindTo::LinkObjMatch(object, load);
     const bool isVariable = object->InheritsFrom(GetRefeeType());

@@ -7,10 +7,10 @@
 class DSToVariableLinkRefBase : public LinkRefKindTo<DataSpaceLinkRef, MakeQuadChar("DSVB"), VariableRunTimeInfoLinkObj::kType> {
 public:
     bool DoesBadRefeeCauseBadRefer() const override { return true; }
-    int32_t LinkObjMatch(LinkObj* object, LoadState* load) const override;
+    int32_t LinkObjMatch(LinkObj* object, OrNull<LoadState*> load) const override;
     void UpdateNameCore(const LinkIdentity& newIdentity, LinkObj::ReferAction action) override;
     int32_t InsertOffset(int32_t offset) override;
-    MgErr PatchOffset(DataSpace* dataSpace, OrNull<LinkObj*> refee, int32_t offset) override;
+    MgErr PatchOffset(DataSpace* dataSpace, LinkObj* refee, int32_t offset) override;
     MgErr UnPatchOffset(DataSpace* dataSpace, int32_t offset) override;
     // For a unit whose code was compiled for other data than the variable has. Null, or without memory: its nodes answer an error.
     void TakeInstance(const fq::variable::SmartPtr<fq::variable::VariableInstance>& instance);

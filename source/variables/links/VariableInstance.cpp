@@ -16,7 +16,7 @@ static bool CanRead(const IVariableRunTimeBase& interface, const VariableLinkerI
     return isSound;
 }
 
-VariableInstance::VariableInstance(const VariableLinkerInfo& info, JQContext* context, const std::string& path)
+VariableInstance::VariableInstance(const VariableLinkerInfo& info, OrNull<JQContext*> context, const std::string& path)
     : m_interface(VariableRunTimeInterfaceRegistry::lookup(info.runTimeInterfaceId)), m_variableType(info.variableType),
       m_configData(info.configData), m_context(context), m_path(path)
 {

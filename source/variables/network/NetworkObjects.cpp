@@ -34,7 +34,7 @@ void NetworkVariable::syncOpen(uint32_t, const TDR&, bool, OrNull<uint32_t*>, JQ
 void NetworkVariable::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 void NetworkVariable::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotImplementedErr); }
 
-void NetworkVariable::reopen(uint32_t access, bool readTimestamps, OrNull<uint32_t*> occurrence, int32_t* timeout, JQStatus& status)
+void NetworkVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status)
 {
     const uint32_t current = getAccess(status);
     if (!(access & current))
@@ -43,7 +43,7 @@ void NetworkVariable::reopen(uint32_t access, bool readTimestamps, OrNull<uint32
         status.merge(m_connection.reopen(access & kAllAccessMask), true);
     if (!status.failed() && readTimestamps && !isReadingTimestamps(status))
         status.merge(m_connection.enableTimestamps(), true);
-    NetworkObject::reopen(access, readTimestamps, occurrence, timeout, status);
+    NetworkObject::reopen(access, readTimestamps, occurrence, timeoutMs, status);
 }
 
 void NetworkVariable::close(JQStatus& status)
@@ -52,9 +52,9 @@ void NetworkVariable::close(JQStatus& status)
     (void)m_connection.close();
 }
 
-void NetworkVariable::read(OrNull<void*> data, OrNull<ATime128*> time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time,
+void NetworkVariable::read(void* data, OrNull<ATime128*> time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time,
     nullptr, status); }
-void NetworkVariable::write(OrNull<const void*> data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
+void NetworkVariable::write(const void* data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
 
 // -- Containers
 
@@ -68,7 +68,7 @@ static SmartPtr<IObject> NewChild(uint8_t kind, const URL* url, JQStatus& status
     }
 }
 
-void NetworkContainer::children(OrNull<std::vector<SmartPtr<IObject>>*> objects, const std::string&, JQStatus& status) const
+void NetworkContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string&, JQStatus& status) const
 {
     if (status.failed())
         return;

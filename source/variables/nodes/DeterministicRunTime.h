@@ -6,22 +6,23 @@ class DeterministicRunTimeInterface final : public fq::variable::IVariableRunTim
 public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return 0; }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config, void** volatileData) override
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override
     {
         return kNoErr;
     }
-    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override { return kNoErr; }
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return Refuse(); }
     bool ShouldPreventReadDataModification() override { return Refuse(), false; }
-    int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus,
+    int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<uint8_t*> waitFlag) override
     {
         *errorStatus = 1;
         return Refuse();
     }
-    int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, OrNull<const void*> data, Bool32* errorStatus,
+    int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
                   uint8_t* waitFlag) override
     {
         *errorStatus = 1;

@@ -77,13 +77,13 @@ MgErr GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(OrNull<VolatileDat
 
 fq::hyx::Guid GlobalRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("6F4D119C-CAB7-415A-A879-AFA62CFCD56D")); }
 
-MgErr GlobalRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr GlobalRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                      void** volatileData)
 {
     return GlobalRunTimeInterfaceCommon::InitConfigVolatileData(type, config, volatileData);
 }
 
-MgErr GlobalRunTimeInterface::DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr GlobalRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                         OrNull<VolatileData> volatileData)
 {
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);
@@ -107,21 +107,21 @@ MgErr GlobalRunTimeInterface::ReleaseLock(NodeData* node)
 
 fq::hyx::Guid Global8ByteFlatRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("6F8A21EA-23C9-4E21-BD72-260E03A3802D")); }
 
-MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
-                                                              void** volatileData)
+MgErr Global8ByteFlatRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                              VariableConfig config, void** volatileData)
 {
     if (type.DataShapeOne())
         return kFailureErr;  // two owners of one handle would dispose of it twice
     return GlobalRunTimeInterfaceCommon::InitConfigVolatileData(type, config, volatileData);
 }
 
-MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
-                                                                 OrNull<VolatileData> volatileData)
+MgErr Global8ByteFlatRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                 VariableConfig config, OrNull<VolatileData> volatileData)
 {
     return GlobalRunTimeInterfaceCommon::DisposeConfigVolatileData(volatileData);
 }
 
-int32_t Global8ByteFlatRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time,
+int32_t Global8ByteFlatRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
                                               Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const ThMutexHolder hold(VariableOf(node).Mutex());
@@ -130,7 +130,7 @@ int32_t Global8ByteFlatRunTimeInterface::Read(const TDR& type, DSHeader* dataSpa
     return kNoErr;
 }
 
-int32_t Global8ByteFlatRunTimeInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<const void*> data, Bool32* errorStatus,
+int32_t Global8ByteFlatRunTimeInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus,
                                                uint8_t*)
 {
     const ThMutexHolder hold(VariableOf(node).Mutex());

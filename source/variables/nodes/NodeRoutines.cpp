@@ -99,7 +99,7 @@ MgErr SharedVariableDataPointerRelease(OrNull<NodeData*> node)
 
 // -- Data through calls
 
-int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, OrNull<void*> data, OrNull<ATime128*> time,
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, void* data, OrNull<ATime128*> time,
                                 Bool32* errorStatus, OrNull<uint8_t*> waitFlag)
 {
     *errorStatus = 1;  // also if the interface throws
@@ -107,7 +107,7 @@ int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<
     return interface ? interface->Read(TypeAt(dataSpace->typeMap, int32_t(typeIndex)), dataSpace, node, data, time, errorStatus, waitFlag) : kFailureErr;
 }
 
-int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, OrNull<const void*> data, Bool32* errorStatus,
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<NodeData*> node, const void* data, Bool32* errorStatus,
                                  uint8_t* waitFlag)
 {
     *errorStatus = 1;
@@ -126,13 +126,13 @@ MgErr SharedVariableProcsReserve(OrNull<NodeData*> node, uint32_t* handler, OrNu
 }
 
 // The unit may end right behind this: nobody may be about to queue its element.
-MgErr SharedVariableProcsUnreserve(uint32_t handler)
+MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone)
 {
-    if (!handler)
+    if (!handlerOrNone)
         return kNoErr;
-    (void)CancelOnOccur(handler);  // an occurrence that has gone doesn't matter
-    WaitForOccurCallback(handler);
-    (void)DeallocOccurHdlr(handler);
+    (void)CancelOnOccur(handlerOrNone);  // an occurrence that has gone doesn't matter
+    WaitForOccurCallback(handlerOrNone);
+    (void)DeallocOccurHdlr(handlerOrNone);
     return kNoErr;
 }
 

@@ -16,13 +16,13 @@ MgErr SharedVariableReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::
 MgErr SharedVariableUnreserve(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node);
 // *handler wakes the element whenever the variable may go on; 0: it never needs to be waited for. Arm it with reset 0.
 MgErr SharedVariableProcsReserve(OrNull<fq::variable::NodeData*> node, uint32_t* handler, OrNull<QElement*> clump);
-MgErr SharedVariableProcsUnreserve(uint32_t handler);  // the element isn't woken any more
+MgErr SharedVariableProcsUnreserve(uint32_t handlerOrNone);  // the element isn't woken any more
 
 MgErr SharedVariableDataPointerAcquire(OrNull<fq::variable::NodeData*> node);
 MgErr SharedVariableDataPointerRelease(OrNull<fq::variable::NodeData*> node);
-int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, OrNull<void*> data,
+int32_t SharedVariableProcsRead(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, void* data,
                                 OrNull<ATime128*> time, Bool32* errorStatus, OrNull<uint8_t*> waitFlag);
-int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, OrNull<const void*> data,
+int32_t SharedVariableProcsWrite(DSHeader* dataSpace, uint32_t typeIndex, OrNull<fq::variable::NodeData*> node, const void* data,
                                  Bool32* errorStatus, uint8_t* waitFlag);
 int32_t SharedVariableProcsGenErrorString(fq::variable::NodeData* node, int32_t code, OrNull<LStrHandle*> source);  // 1: *source says where the error comes from
 

@@ -35,10 +35,10 @@ public:
     virtual bool HaveSameDatum(VariableConfig config, VariableConfig other) const { return true; }
 
     // What all nodes of the variable share. The name is its path. An error, or an exception, leaves nothing behind.
-    virtual MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    virtual MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                          void** volatileData) = 0;
     // Null is fine.
-    virtual MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    virtual MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                             OrNull<VolatileData> volatileData) = 0;
 
     virtual MgErr Reserve(const TDR& type, DSHeader* dataSpace, NodeData* node) = 0;  // may make node->state
@@ -59,9 +59,9 @@ class IVariableRunTimeProcs : public IVariableRunTimeBase {
 public:
     VariableRunTimeKind GetKind() const final { return kRunTimeProcs; }
     // A code with *errorStatus 0 is a warning. The time may be null.
-    virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus,
+    virtual int32_t Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                          OrNull<uint8_t*> waitFlag) = 0;
-    virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<const void*> data, Bool32* errorStatus, uint8_t* waitFlag) = 0;
+    virtual int32_t Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data, Bool32* errorStatus, uint8_t* waitFlag) = 0;
     virtual bool AddErrorStringToErrorCluster(NodeData* node, int32_t code, std::string* source) = 0;  // false: nothing to add
     virtual bool CanGenerateError() = 0;
     virtual bool MightWaitOnFirstCall() = 0;

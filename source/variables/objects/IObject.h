@@ -65,18 +65,18 @@ public:
     virtual void lockForOpen(JQStatus& status) = 0;
     virtual void unlockForOpen(JQStatus& status) = 0;
     virtual uint32_t getAllowedAccess(JQStatus& status) const = 0;  // what the object grants
-    // *occurrence: what to wait for, at most *timeout ms, before finishSyncOpen; 0: the object is open. Some objects leave
+    // *occurrence: what to wait for, at most *timeoutMs, before finishSyncOpen; 0: the object is open. Some objects leave
     // both as they were. Either may be null.
-    virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+    virtual void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                       JQStatus& status) = 0;
     virtual void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) = 0;
     virtual void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
     virtual void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) = 0;
-    virtual bool isSyncOpenInProgress(AccessRights access, OrNull<uint32_t*> occurrence, JQStatus& status) const = 0;
+    virtual bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const = 0;
     virtual bool isOpen(JQStatus& status) const = 0;
     virtual bool isExplicitOpen(JQStatus& status) const = 0;  // not by a read or write that found it closed
     virtual void setExplicitOpen(bool isExplicit, JQStatus& status) = 0;
-    virtual void reopen(AccessRights access, bool readTimestamps, OrNull<uint32_t*> occurrence, int32_t* timeout, JQStatus& status) = 0;  // only adds
+    virtual void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) = 0;  // only adds
     // An open that isn't finished. The program that began it does that; if a read or write did, whoever uses the object next.
     // Belongs to who holds the lock.
     struct PendingOpen {
@@ -91,15 +91,15 @@ public:
     virtual PendingOpen& pendingOpen() = 0;
 
     // -- Values: a datum of the type that the object was opened with. The time may be null. The blocking ones don't block:
-    // *timedOut says that there was nothing yet, or no room, and *wait which occurrence tells of a change.
-    virtual void read(OrNull<void*> data, OrNull<ATime128*> time, JQStatus& status) = 0;
+    // *timedOut says that there was nothing yet, or no room, and *occurrence which occurrence tells of a change.
+    virtual void read(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
     virtual void scannedRead(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
     virtual void directRead(void* data, OrNull<ATime128*> time, JQStatus& status) = 0;
-    virtual void blockingRead(OrNull<void*> data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) = 0;
-    virtual void write(OrNull<const void*> data, JQStatus& status) = 0;
+    virtual void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) = 0;
+    virtual void write(const void* data, JQStatus& status) = 0;
     virtual void scannedWrite(const void* data, JQStatus& status) = 0;
     virtual void directWrite(const void* data, JQStatus& status) = 0;
-    virtual void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status) = 0;
+    virtual void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) = 0;
 
     virtual uint32_t getAccess(JQStatus& status) const = 0;  // 0: closed
     virtual const TDR& getDataTDR(JQStatus& status) const = 0;  // that it was opened with
@@ -127,7 +127,7 @@ public:
     const IContainer* asContainer(JQStatus&) const override { return this; }
     IContainer* asContainer(JQStatus&) override { return this; }
     const IContainer* containerBelow(SmartPtr<IObject>*, JQStatus&) const override { return this; }
-    virtual void children(OrNull<std::vector<SmartPtr<IObject>>*> objects, const std::string& filter, JQStatus& status) const = 0;  // never null ones
+    virtual void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const = 0;  // never null ones
     virtual const IWSQContainer* asWSQContainer(JQStatus& status) const { return nullptr; }
     virtual IWSQContainer* asWSQContainer(JQStatus& status) { return nullptr; }
 };

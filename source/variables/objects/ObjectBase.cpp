@@ -53,7 +53,7 @@ void ObjectBase::reopen(uint32_t access, bool readTimestamps, JQStatus& status)
     m_readsTimestamps |= readTimestamps;
 }
 
-void ObjectBase::reopen(uint32_t access, bool readTimestamps, OrNull<uint32_t*> occurrence, int32_t*, JQStatus& status)
+void ObjectBase::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t*, JQStatus& status)
 {
     if (occurrence)
         *occurrence = 0;
@@ -68,7 +68,7 @@ void ObjectBase::close(JQStatus&)
     m_pendingOpen = {};
 }
 
-bool ObjectBase::isSyncOpenInProgress(uint32_t, OrNull<uint32_t*> occurrence, JQStatus&) const
+bool ObjectBase::isSyncOpenInProgress(uint32_t, uint32_t* occurrence, JQStatus&) const
 {
     if (occurrence)
         *occurrence = 0;
@@ -81,11 +81,11 @@ void ObjectBase::open(uint32_t, const TDR&, bool, OrNull<uint32_t*>, OrNull<int3
 void ObjectBase::syncOpen(uint32_t, const TDR&, bool, OrNull<uint32_t*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::asyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::finishSyncOpen(uint32_t, const TDR&, bool, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::read(OrNull<void*>, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::read(void*, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::scannedRead(void*, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::directRead(void*, OrNull<ATime128*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::blockingRead(OrNull<void*>, OrNull<ATime128*>, uint8_t*, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
-void ObjectBase::write(OrNull<const void*>, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::blockingRead(void*, OrNull<ATime128*>, uint8_t*, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
+void ObjectBase::write(const void*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::scannedWrite(const void*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::directWrite(const void*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }
 void ObjectBase::blockingWrite(const void*, uint8_t*, uint32_t*, JQStatus& status) { status.raise(kNotSupportedByObjectErr); }

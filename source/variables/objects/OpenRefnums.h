@@ -70,7 +70,7 @@ public:
     // in; when it ends, the user works with the value himself.
     class Alone {
     public:
-        explicit Alone(Use* use) : m_use(use && use->m_slot ? use : nullptr)
+        explicit Alone(OrNull<Use*> use) : m_use(use && use->m_slot ? use : nullptr)
         {
             if (!m_use)
                 return;

@@ -166,7 +166,8 @@ static void GiveRefnums(const std::vector<std::string>& addresses, uint8_t*** re
 }
 
 MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void*, OrNull<const DSTM*> typeMap, uint32_t typeIndexOrAny,
-                                          LStrHandle pattern, uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums)
+                                          OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> rights,
+                                          uint8_t*** refnums)
 {
     return StatusOf([&](JQStatus& status) {
         const auto root = FindObject(*refnum, kBadObjRefErr, status);

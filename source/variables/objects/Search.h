@@ -17,4 +17,5 @@ MgErr fq_variable_dynamic_FindDescendants(uint32_t refnum, LStrArrayHandle* addr
 // with the address from the container on, and a type index of 0 means any type. Of the rights, 0: either, 1: granted, 2: not
 // granted. kBadObjRefErr: not open
 MgErr SharedVariableDynamicSearchCallback(const uint32_t* refnum, const void* unused, OrNull<const DSTM*> typeMap, uint32_t typeIndexOrAny,
-                                          LStrHandle pattern, uint32_t refnumTypeIndex, const VariableAccessOptions* rights, uint8_t*** refnums);
+                                          OrNull<LStrHandle> pattern, uint32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> rights,
+                                          uint8_t*** refnums);

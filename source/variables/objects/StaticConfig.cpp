@@ -19,12 +19,12 @@ TDR ConfiguredDataType(OrNull<const JqVariant*> record) { return record ? record
 
 bool HasConfiguredDataType(OrNull<const JqVariant*> record) { return ConfiguredDataType(record).DefinedType(0); }
 
-MgErr SetConfiguredDataType(const TDR& type, JqVariant* record)
+MgErr SetConfiguredDataType(const TDR& typeOrNone, JqVariant* record)
 {
-    if (!type)
+    if (!typeOrNone)
         return record->HasAttributeNamed(kDataType) ? record->DeleteAttributeNamed(kDataType) : kNoErr;
     JqVariant wrapped;
-    const MgErr err = wrapped.SetContents(nullptr, type);
+    const MgErr err = wrapped.SetContents(nullptr, typeOrNone);
     const JqVariant* const slot = &wrapped;
     return err ? err : record->SetAttribute(kDataType, &slot, GetJqVariantTD());
 }

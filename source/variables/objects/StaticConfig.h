@@ -13,7 +13,7 @@ const JqVariant* StaticConfigOf(const TDR& refnumType);
 
 TDR ConfiguredDataType(OrNull<const JqVariant*> record);  // the null type: none
 bool HasConfiguredDataType(OrNull<const JqVariant*> record);
-MgErr SetConfiguredDataType(const TDR& type, JqVariant* record);  // the null type removes it
+MgErr SetConfiguredDataType(const TDR& typeOrNone, JqVariant* record);  // the null type removes it
 
 struct ConfiguredAccessWord {
     bool isPresent;

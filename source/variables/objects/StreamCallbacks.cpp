@@ -178,7 +178,7 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 
 MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<const int32_t*> countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
                                                 int32_t typeIndex, Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* unused,
-                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, Bool32* isError)
+                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
 {
     *mustWait = 0;
     if (!countOrAll || *countOrAll < -1) {
@@ -190,17 +190,17 @@ MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<cons
         NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{.access = IObject::kReadAccess, .explicitOnly = explicitOnly != 0, .readTimestamps = readTimestamps == 1,
                                     .typeMap = dataSpace->typeMap, .typeIndex = typeIndex, .skipTypeCheck = skipTypeCheck != 0, .movesElements = true};
-        if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
+        if (!stream || !IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
-        stream->multiRead(data, uint32_t(*countOrAll), unused, timedOut, wait, status);
+        stream->multiRead(data, uint32_t(*countOrAll), unused, timedOut, occurrence, status);
         if (*timedOut)
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
     });
 }
 
 MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
                                                  Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
@@ -208,8 +208,8 @@ MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint
         NetworkStream* const stream = StreamOf(object.get(), status);
         const AccessRequest request{.access = IObject::kWriteAccess, .explicitOnly = explicitOnly != 0, .typeMap = dataSpace->typeMap,
                                     .typeIndex = typeIndex, .skipTypeCheck = skipTypeCheck != 0, .movesElements = true};
-        if (stream && IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
-            stream->multiWrite(data, timedOut, wait, status);
+        if (stream && IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
+            stream->multiWrite(data, timedOut, occurrence, status);
     });
 }
 

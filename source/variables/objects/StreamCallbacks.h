@@ -26,9 +26,9 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 // Several elements, in an array. The count may be -1: all there are.
 MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<const int32_t*> countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
                                                 int32_t typeIndex, Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* unused,
-                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, Bool32* isError);
+                                                uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError);
 MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
+                                                 Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
                                                  Bool32* isError);
 
 extern "C" {

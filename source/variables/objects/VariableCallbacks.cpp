@@ -70,13 +70,13 @@ static void OpenAs(IObject& object, VariableOpenFlavor flavor, uint32_t access, 
 
 MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndexOrNone,
                                         int32_t refnumTypeIndex, OrNull<const VariableAccessOptions*> options, uint32_t bufferCount,
-                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout, Bool32* isError)
+                                        OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs, Bool32* isError)
 {
     // Some objects leave them as they are, and the caller would wait for what an earlier call left there.
     if (occurrence)
         *occurrence = 0;
-    if (timeout)
-        *timeout = 0;
+    if (timeoutMs)
+        *timeoutMs = 0;
     return StatusOf(isError, [&](JQStatus& status) {
         const OpenRequest request(dataSpace, typeIndexOrNone, refnumTypeIndex);
         const uint32_t wanted = AccessOf(options, request.refnumType);
@@ -87,7 +87,7 @@ MgErr SharedVariableDynamicOpenCallback(VariableOpenFlavor flavor, const uint32_
         if (!object || !resolveAccess(wanted, object->getAllowedAccess(status), &access, status))
             return;
         const ObjectOpenLock lock(object.get(), &object);  // whatever the flavor: other clumps may use the same refnum
-        OpenAs(*object, flavor, access, request, bufferCount, occurrence, timeout, status);
+        OpenAs(*object, flavor, access, request, bufferCount, occurrence, timeoutMs, status);
         object->setExplicitOpen(true, status);
     });
 }
@@ -138,35 +138,35 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
     status.raise(kFailureErr);
 }
 
-MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                         Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
-                                        OrNull<int32_t*> timeout, Bool32* isError)
+                                        OrNull<int32_t*> timeoutMs, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (object && IsReady(object, request, occurrence, timeout, status))
-            Read(*object, resID, data, time, status);
+        if (object && IsReady(object, request, occurrence, timeoutMs, status))
+            Read(*object, resId, data, time, status);
     });
 }
 
-MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resID, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                         Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
+                                         Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                                          Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (object && IsReady(object, request, occurrence, timeout, status))
-            Write(*object, resID, data, status);
+        if (object && IsReady(object, request, occurrence, timeoutMs, status))
+            Write(*object, resId, data, status);
     });
 }
 
 // -- With a time-out
 
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, OrNull<void*> data, OrNull<ATime128*> time,
-                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, Bool32* isError)
+                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time,
+                                                   uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
 {
     *mustWait = 0;
     return StatusOf(isError, [&](JQStatus& status) {
@@ -175,25 +175,25 @@ MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const ui
         if (!variable)
             return status.raise(kBadObjRefErr);
         const AccessRequest request{IObject::kReadAccess, explicitOnly != 0, readTimestamps == 1, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (!IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
+        if (!IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
             return;
         *timedOut = 0;  // what fails may leave it as it is
-        object->blockingRead(data, time, timedOut, wait, status);
+        object->blockingRead(data, time, timedOut, occurrence, status);
         if (*timedOut && !variable->asNetworkStream(status))
             status.merge(ResetToDefaultDataDSTM(dataSpace->typeMap, typeIndex, data), true);
     });
 }
 
 MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait,
-                                                    Bool32* isError)
+                                                    Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait,
+                                                    uint32_t* occurrence, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
         auto object = FindObjectValue(*refnum, status);
         if (!object || !object->asVariable(status))
             return status.raise(kBadObjRefErr);
         const AccessRequest request{IObject::kWriteAccess, explicitOnly != 0, false, dataSpace->typeMap, typeIndex, skipTypeCheck != 0};
-        if (IsOpenForTimedAccess(object, request, timedOut, mustWait, wait, status))
-            object->blockingWrite(data, timedOut, wait, status);
+        if (IsOpenForTimedAccess(object, request, timedOut, mustWait, occurrence, status))
+            object->blockingWrite(data, timedOut, occurrence, status);
     });
 }

@@ -34,7 +34,7 @@ bool WSQContainer::isReadableOrWritable(JQStatus& status) const
     return isItem && getBrowseAttributes(Place(), nullptr, &access, nullptr, status) && access & kAllAccessMask;
 }
 
-void WSQContainer::children(OrNull<std::vector<SmartPtr<IObject>>*> objects, const std::string& filter, JQStatus& status) const
+void WSQContainer::children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const
 {
     if (status.failed())
         return;

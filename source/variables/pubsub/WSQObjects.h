@@ -30,18 +30,18 @@ public:
     const IWSQVariable* asWSQVariable(JQStatus&) const override { return this; }
     IWSQVariable* asWSQVariable(JQStatus&) override { return this; }
 
-    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
     void syncOpen(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, JQStatus& status) override;
     void asyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
     void finishSyncOpen(AccessRights access, const TDR& type, bool readTimestamps, JQStatus& status) override;
-    bool isSyncOpenInProgress(AccessRights access, OrNull<uint32_t*> occurrence, JQStatus& status) const override;
-    void reopen(AccessRights access, bool readTimestamps, OrNull<uint32_t*> occurrence, int32_t* timeout, JQStatus& status) override;
+    bool isSyncOpenInProgress(AccessRights access, uint32_t* occurrence, JQStatus& status) const override;
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override;
     void close(JQStatus& status) override;
 
-    void read(OrNull<void*> data, OrNull<ATime128*> time, JQStatus& status) override;
-    void blockingRead(OrNull<void*> data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
-    void write(OrNull<const void*> data, JQStatus& status) override;
+    void read(void* data, OrNull<ATime128*> time, JQStatus& status) override;
+    void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
+    void write(const void* data, JQStatus& status) override;
 
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;  // that the publisher tells
@@ -73,7 +73,7 @@ public:
     uint32_t getAllowedAccess(JQStatus&) const override { return 0; }
     bool isReadableOrWritable(JQStatus& status) const override;
     // The filter leaves nothing out: it says whether what is both is shown as a container.
-    void children(OrNull<std::vector<SmartPtr<IObject>>*> objects, const std::string& filter, JQStatus& status) const override;
+    void children(std::vector<SmartPtr<IObject>>* objects, const std::string& filter, JQStatus& status) const override;
 };
 
 class WSQEngine final : public EngineOf<WSQContainer> {

@@ -29,12 +29,12 @@ void WSQVariable::syncOpen(uint32_t access, const TDR& type, bool readTimestamps
     *occurrence = m_connection.getOccurrence(access);
 }
 
-void WSQVariable::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+void WSQVariable::open(uint32_t access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
                        JQStatus& status)
 {
     if (status.failed())
         return;
-    *timeout = kOpenTimeout;
+    *timeoutMs = kOpenTimeout;
     syncOpen(access, type, readTimestamps, occurrence, status);
 }
 
@@ -66,7 +66,7 @@ void WSQVariable::finishSyncOpen(uint32_t access, const TDR& type, bool readTime
     }
 }
 
-bool WSQVariable::isSyncOpenInProgress(uint32_t access, OrNull<uint32_t*> occurrence, JQStatus& status) const
+bool WSQVariable::isSyncOpenInProgress(uint32_t access, uint32_t* occurrence, JQStatus& status) const
 {
     if (status.failed())
         return false;
@@ -76,7 +76,7 @@ bool WSQVariable::isSyncOpenInProgress(uint32_t access, OrNull<uint32_t*> occurr
 }
 
 // Without a new right there is nothing to wait for.
-void WSQVariable::reopen(uint32_t access, bool readTimestamps, OrNull<uint32_t*> occurrence, int32_t* timeout, JQStatus& status)
+void WSQVariable::reopen(uint32_t access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status)
 {
     if (status.failed())
         return;
@@ -85,9 +85,9 @@ void WSQVariable::reopen(uint32_t access, bool readTimestamps, OrNull<uint32_t*>
         status.merge(m_connection.enableTimestamps(), true);
     const uint32_t added = access & kAllAccessMask & ~getAccess(status);
     if (status.failed() || !added)
-        return WSQObject::reopen(access, readTimestamps, occurrence, timeout, status);
+        return WSQObject::reopen(access, readTimestamps, occurrence, timeoutMs, status);
     pendingOpen() = {added, getDataTDR(status), readTimestamps};
-    *timeout = kOpenTimeout;
+    *timeoutMs = kOpenTimeout;
     *occurrence = m_connection.getOccurrence(added);
 }
 
@@ -99,17 +99,17 @@ void WSQVariable::close(JQStatus& status)
 
 // -- Values
 
-void WSQVariable::read(OrNull<void*> data, OrNull<ATime128*> time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time,
+void WSQVariable::read(void* data, OrNull<ATime128*> time, JQStatus& status) { m_connection.read(getDataTDR(status), data, time,
     nullptr, status); }
-void WSQVariable::write(OrNull<const void*> data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
+void WSQVariable::write(const void* data, JQStatus& status) { m_connection.write(getDataTDR(status), data, status); }
 
-void WSQVariable::blockingRead(OrNull<void*> data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* wait, JQStatus& status)
+void WSQVariable::blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status)
 {
     *timedOut = 1;  // a value takes it back
     m_connection.read(getDataTDR(status), data, time, timedOut, status);
     if (status.failed())
         *timedOut = 0;
-    *wait = m_connection.getOccurrence(kReadAccess);
+    *occurrence = m_connection.getOccurrence(kReadAccess);
 }
 
 // -- What browsing tells

@@ -60,8 +60,8 @@ int32_t FailedReservation(const NodeData* node, Bool32* errorStatus)
 
 fq::hyx::Guid RTGlobalNonBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("D6FE0098-E9E9-421E-96DB-CEAC6EE60D8E")); }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
-                                                                  void** volatileData)
+MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                  VariableConfig config, void** volatileData)
 {
     const auto& read = *static_cast<const RTGlobalStaticConfig*>(config);
     auto variable = std::make_unique<NonBufferedVariable>();
@@ -71,7 +71,7 @@ MgErr RTGlobalNonBufferedRunTimeInterface::InitConfigVolatileData(const TDR& typ
     return err;
 }
 
-MgErr RTGlobalNonBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name,
+MgErr RTGlobalNonBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
                                                                      VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<NonBufferedVariable*>(volatileData);
@@ -98,14 +98,14 @@ MgErr RTGlobalNonBufferedRunTimeInterface::Unreserve(const TDR&, DSHeader*, Node
     return state->reserveErr ? kNoErr : RemoveUser(NonBuffered(node));
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<void*> data, OrNull<ATime128*> time,
+int32_t RTGlobalNonBufferedRunTimeInterface::Read(const TDR& type, DSHeader* dataSpace, NodeData* node, void* data, OrNull<ATime128*> time,
                                                   Bool32* errorStatus, OrNull<uint8_t*>)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
     return failed ? failed : NonBuffered(node).helper->Read(data, time, &StateOf(node)->kept, &StateOf(node)->swapped, errorStatus);
 }
 
-int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, OrNull<const void*> data,
+int32_t RTGlobalNonBufferedRunTimeInterface::Write(const TDR& type, DSHeader* dataSpace, NodeData* node, const void* data,
                                                    Bool32* errorStatus, uint8_t*)
 {
     const int32_t failed = FailedReservation(node, errorStatus);
@@ -176,15 +176,15 @@ MgErr Join(RTGlobalBufferedVolatileData* variable, const TDR& type, const RTFIFO
 
 fq::hyx::Guid RTGlobalBufferedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("C3865357-2C96-49FC-AE43-C267E63476D9")); }
 
-MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
-                                                               void** volatileData)
+MgErr RTGlobalBufferedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                               VariableConfig config, void** volatileData)
 {
     *volatileData = new RTGlobalBufferedVolatileData;
     return kNoErr;
 }
 
-MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
-                                                                  OrNull<VolatileData> volatileData)
+MgErr RTGlobalBufferedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name,
+                                                                  VariableConfig config, OrNull<VolatileData> volatileData)
 {
     delete static_cast<RTGlobalBufferedVolatileData*>(volatileData);
     return kNoErr;

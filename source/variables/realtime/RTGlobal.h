@@ -23,16 +23,17 @@ public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
     bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     // A node keeps its error: each access answers that.
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData* node) override;
     bool ShouldPreventReadDataModification() override { return true; }
-    int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, OrNull<void*> data, OrNull<ATime128*> time, Bool32* errorStatus,
+    int32_t Read(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, void* data, OrNull<ATime128*> time, Bool32* errorStatus,
                  OrNull<uint8_t*> waitFlag) override;
-    int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, OrNull<const void*> data, Bool32* errorStatus,
+    int32_t Write(const TDR& type, DSHeader* dataSpace, fq::variable::NodeData* node, const void* data, Bool32* errorStatus,
                   uint8_t* waitFlag) override;
     bool AddErrorStringToErrorCluster(fq::variable::NodeData* node, int32_t code, std::string* source) override { return code; }  // the name is enough
     bool CanGenerateError() override { return true; }
@@ -45,8 +46,9 @@ public:
     fq::hyx::Guid GetID() const override;
     uint32_t GetConfigSize() const override { return sizeof(RTGlobalStaticConfig); }
     bool HaveSameDatum(VariableConfig config, VariableConfig other) const override { return RTGlobalStaticConfig::HaveSameDatum(config, other); }
-    MgErr InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config, void** volatileData) override;
-    MgErr DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+    MgErr InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
+                                 void** volatileData) override;
+    MgErr DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                     OrNull<VolatileData> volatileData) override;
     MgErr Reserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }  // the routines below do it
     MgErr Unreserve(const TDR&, DSHeader*, fq::variable::NodeData*) override { return kNoErr; }

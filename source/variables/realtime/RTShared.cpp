@@ -27,14 +27,14 @@ static TDR FifoTypeOf(const TDR& type) { return type.IsStringOnly() ? GetUbyt1DT
 
 fq::hyx::Guid RTSharedRunTimeInterface::GetID() const { return fq::hyx::Guid(GuidOf("EAE6F5FE-8E7C-483B-8F9C-5C16D103A4B3")); }
 
-MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr RTSharedRunTimeInterface::InitConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                        void** volatileData)
 {
     *volatileData = new RTSharedVolatileData{ResolveVariableAddress(context, name, static_cast<const RTSharedStaticConfig*>(config)->address)};
     return kNoErr;
 }
 
-MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, JQContext* context, const std::string& name, VariableConfig config,
+MgErr RTSharedRunTimeInterface::DisposeConfigVolatileData(const TDR& type, OrNull<JQContext*> context, const std::string& name, VariableConfig config,
                                                           OrNull<VolatileData> volatileData)
 {
     delete static_cast<RTSharedVolatileData*>(volatileData);
@@ -167,7 +167,7 @@ void SharedVariableRTSharedReserve(DSHeader* dataSpace, uint32_t typeIndex, OrNu
         *status = failed;
 }
 
-int32_t SharedVariableRTSharedUnreserve(OrNull<NodeData*> node, uint32_t fifo)
+int32_t SharedVariableRTSharedUnreserve(OrNull<NodeData*> node, uint32_t fifoOrNone)
 {
     if (!IsBound(node))
         return kFailureErr;
@@ -175,7 +175,7 @@ int32_t SharedVariableRTSharedUnreserve(OrNull<NodeData*> node, uint32_t fifo)
     node->state = nullptr;
     if (state && state->subscription)
         (void)CallModule([&] { return state->library->unsubscribe(state->subscription); }, int32_t(kFailureErr));
-    return fifo ? RTFIFODelete(&fifo, 1, 0) : kNoErr;
+    return fifoOrNone ? RTFIFODelete(&fifoOrNone, 1, 0) : kNoErr;
 }
 
 int32_t SharedVariableRTSharedGenErrorString(OrNull<NodeData*> node, OrNull<LStrHandle*> source)

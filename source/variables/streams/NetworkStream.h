@@ -24,9 +24,9 @@ public:
     NetworkStream* asNetworkStream(JQStatus&) override { return this; }
 
     // Never pending. It attaches to the end point that was created at the address.
-    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeout,
+    void open(AccessRights access, const TDR& type, bool readTimestamps, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
               JQStatus& status) override;
-    void reopen(AccessRights access, bool readTimestamps, OrNull<uint32_t*> occurrence, int32_t* timeout, JQStatus& status) override
+    void reopen(AccessRights access, bool readTimestamps, uint32_t* occurrence, int32_t* timeoutMs, JQStatus& status) override
     {
         status.raise(kNotSupportedByObjectErr);
     }
@@ -34,18 +34,18 @@ public:
     uint32_t getAllowedAccess(JQStatus& status) const override;
     TDR getActualTDR(JQStatus& status) const override;
 
-    void blockingRead(OrNull<void*> data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
-    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* wait, JQStatus& status) override;
-    void multiRead(void* array, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* wait, JQStatus& status);
-    void multiWrite(const void* array, uint8_t* timedOut, uint32_t* wait, JQStatus& status);
+    void blockingRead(void* data, OrNull<ATime128*> time, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
+    void blockingWrite(const void* data, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status) override;
+    void multiRead(void* array, uint32_t countOrAll, void* unused, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
+    void multiWrite(const void* array, uint8_t* timedOut, uint32_t* occurrence, JQStatus& status);
 
     bool isStreamLinked(uint32_t* occurrence, JQStatus& status) const;  // *occurrence: what tells of it, or 0
     void linkTimedOut(JQStatus& status);
     void activateStream(JQStatus& status);
     void linkStream(const URL& first, const URL& second, JQStatus& status);
-    void setFlushStream(int8_t streamFlushMode, uint32_t* occurrence, JQStatus& status);
+    void setFlushStream(StreamFlushCode streamFlushMode, uint32_t* occurrence, JQStatus& status);
     // Each output may be null.
-    void getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> third, OrNull<uint32_t*> toWrite, JQStatus& status) const;
+    void getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, JQStatus& status) const;
     void getRemoteBufferInfo(uint32_t* first, uint32_t* second, JQStatus& status) const;
     void getConnectionInfo(uint8_t* isConnected, uint32_t* disconnections, JQStatus& status) const;
 

@@ -331,7 +331,7 @@ MgErr P2PStream::activate(Bool32* isError) const
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.activateStream(m_refnum, status); });
 }
 
-MgErr P2PStream::setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* isError) const
+MgErr P2PStream::setFlush(StreamFlushCode streamFlushMode, uint32_t* occurrence, Bool32* isError) const
 {
     *occurrence = m_writeOccurrence;
     return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.setFlushStream(m_refnum, streamFlushMode, status); });
@@ -339,9 +339,10 @@ MgErr P2PStream::setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* 
 
 // -- How it stands
 
-MgErr P2PStream::getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, Bool32* isError) const
+MgErr P2PStream::getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite,
+                               Bool32* isError) const
 {
-    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getBufferInfo(m_refnum, size, toRead, third, toWrite, status); });
+    return Ask(isError, [&](const StreamEntries& module, int32_t* status) { module.getBufferInfo(m_refnum, size, toRead, toSend, toWrite, status); });
 }
 
 MgErr P2PStream::getRemoteBufferInfo(uint32_t* first, uint32_t* second, Bool32* isError) const

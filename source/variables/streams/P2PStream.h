@@ -7,6 +7,8 @@
 #include "variables/addresses/URL.h"
 #include "variables/objects/IObject.h"
 
+using StreamFlushCode = int8_t;  // 0: until the peer has taken all; 1: until the end point's own buffer is empty
+
 class ATime128;
 
 namespace fq::variable {
@@ -48,8 +50,8 @@ public:
     MgErr waitUntilLinked(uint8_t* linked, uint32_t* occurrence, Bool32* isError) const;  // 0: nothing to wait for
     MgErr linkTimedOut(Bool32* isError) const;
     MgErr activate(Bool32* isError) const;
-    MgErr setFlush(int8_t streamFlushMode, uint32_t* occurrence, Bool32* isError) const;
-    MgErr getBufferInfo(uint32_t* size, uint32_t* toRead, uint32_t* third, uint32_t* toWrite, Bool32* isError) const;
+    MgErr setFlush(StreamFlushCode streamFlushMode, uint32_t* occurrence, Bool32* isError) const;
+    MgErr getBufferInfo(OrNull<uint32_t*> size, OrNull<uint32_t*> toRead, OrNull<uint32_t*> toSend, OrNull<uint32_t*> toWrite, Bool32* isError) const;
     MgErr getRemoteBufferInfo(uint32_t* first, uint32_t* second, Bool32* isError) const;
     MgErr getConnectionInfo(uint8_t* connected, uint32_t* disconnections, Bool32* isError) const;
 

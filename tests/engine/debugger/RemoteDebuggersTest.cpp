@@ -102,10 +102,10 @@ protected:
     }
     static constexpr MgErr kNoAnswer = -1;
     static constexpr const char* kLibrary = "<?xml version='1.0' encoding='UTF-8'?><Library JQVersion='10008000'></Library>";
-    void LoadLibrary()
+    void LoadLibrary(const std::string& file = "/c/Tank.jqlib")
     {
-        std::ofstream(std::string(RootFolder()) + "/c/Tank.jqlib") << kLibrary;
-        const PathRef path("/c/Tank.jqlib", PathRef::kStringUnix);
+        std::ofstream(RootFolder() + file) << kLibrary;
+        const PathRef path(file, PathRef::kStringUnix);
         const LinkIdentity identity = LinkIdentity::LinkIdentityFromPath(&path, GetMyComputerJQContext());
         LoadState load(identity, LoadStateFlags::kNoDialog);
         MgErr err = kNoErr;
@@ -245,6 +245,10 @@ TEST_F(RemoteDebuggers, GetLibrariesWithTheUnits)
 
     debugger.Say(kFPDbgKQsRequest);
     EXPECT_EQ(debugger.HearOfUnits().header.error, 1444) << "he has got all";
+
+    LoadLibrary("/c/Pump.jqlib");
+    debugger.Say(kFPDbgKQsRequest);
+    EXPECT_NE(debugger.HearOfUnits().data.find("Pump.jqlib"), std::string::npos);
 }
 
 // Who comes first is asked what he has marked.

@@ -2,14 +2,14 @@
 #include "types/core/variants/DataContent.h"
 #include <cstring>
 
-void EmptyDatum(const TDR& type, OrNull<void*> datum)
+void EmptyDatum(const TDR& typeOrNone, OrNull<void*> datum)
 {
-    if (!type || !datum)
+    if (!typeOrNone || !datum)
         return;
-    ReleaseDatum(type, datum);
-    const TDImp& td = *type.GetTDImpPtr();
+    ReleaseDatum(typeOrNone, datum);
+    const TDImp& td = *typeOrNone.GetTDImpPtr();
     if (HoldsClasses(td) || HoldsBoundedData(td))  // programs use objects, and write into arrays of fixed sizes, without asking
-        (void)type.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
+        (void)typeOrNone.InflateDefData(datum, kForNewDatum, kClearsFirst);  // without memory it stays empty
 }
 
 const uint8_t* FirstInUse(const uint8_t* datum, const uint8_t* end, uint32_t size)

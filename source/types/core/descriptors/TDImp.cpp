@@ -160,13 +160,13 @@ MgErr TDImp::ConstructTD(TDDataReader*)
 
 // Data: a run of raw bytes.
 
-int32_t TDImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const { return 0; }
+int32_t TDImp::VerifyData(const void* datum, const JQContext* context) const { return 0; }
 int32_t TDImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return DataSizeCore(target); }
 int32_t TDImp::DefinedType(Bool32) const { return 1; }
 MgErr TDImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return kNoErr; }
-MgErr TDImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const { return kNoErr; }
+MgErr TDImp::ShrinkData(void* start, void* end, int32_t) const { return kNoErr; }
 int32_t TDImp::DataShape(ShapeType) const { return 0; }
-int32_t TDImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const { return DataSizeCore(nullptr); }
+int32_t TDImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return DataSizeCore(nullptr); }
 
 int32_t TDImp::AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const
 {
@@ -191,7 +191,7 @@ MgErr TDImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
     return kNoErr;
 }
 
-MgErr TDImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDImp::ResetToDefaultData(void* datum) const
 {
     ClearDatumIfRequested(datum, this, true);
     return kNoErr;
@@ -242,7 +242,7 @@ void TDImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
         writer->WriteZeros(DataSizeCore(nullptr));
 }
 
-MgErr TDImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     const TDTypeCode code = GetTypeCode();
     if (!IsBasicNumericCode(code)) {
@@ -253,7 +253,7 @@ MgErr TDImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int
     return kNoErr;
 }
 
-MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, OrNull<const void*> source, void* destination, ConvertFlags flags) const
+MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     MgErr err = kNoErr;
     if (destinationTD->CopyDataConvertDestOverride(this, source, destination, flags, err))
@@ -261,8 +261,8 @@ MgErr TDImp::CopyDataConvert(const TDImp* destinationTD, OrNull<const void*> sou
     return CopyDataConvertCore(destinationTD, source, destination, flags);
 }
 
-int32_t TDImp::CopyDataConvertDestOverride(const TDImp*, OrNull<const void*>, void*, int32_t, MgErr&) const { return 0; }
-MgErr TDImp::CopyDataConvertCore(const TDImp*, OrNull<const void*>, OrNull<void*>, int32_t) const { return kNoErr; }
+int32_t TDImp::CopyDataConvertDestOverride(const TDImp*, const void*, void*, int32_t, MgErr&) const { return 0; }
+MgErr TDImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const { return kNoErr; }
 int32_t TDImp::CompareClassData(int32_t differences, OrNull<const void*>, OrNull<const TDImp*>, TDImp**) const { return differences; }
 int32_t TDImp::MutateBooleanTD(TDImpPtr*, int32_t) { return 0; }
 

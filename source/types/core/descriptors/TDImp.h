@@ -103,7 +103,7 @@ public:
     virtual void ConvertTDIndicesToTDImpPtrs(FlatDataCacheHelper* cursor) const;
 
     // Data. The base takes a datum for DataSizeCore(nullptr) raw bytes, which is right for plain scalars.
-    virtual int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const;  // 0: sound
+    virtual int32_t VerifyData(const void* datum, const JQContext* context) const;  // 0: sound
     virtual int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const = 0;
     virtual int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const;
     virtual int32_t AlignDatumCore(int32_t offset, OrNull<ITargetPlatformAlignment*> target) const;  // rounded up
@@ -113,8 +113,8 @@ public:
     // Releases what the data from start to end hold.
     virtual MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const;
     virtual int32_t DataShape(ShapeType shape) const;
-    virtual MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const;
-    virtual int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const;
+    virtual MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
+    virtual int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const;
     virtual bool IsFlatDataFixedSize() const { return false; }
     // The bytes of a datum that flattened data hold just as memory does, in big-endian streams of versions after
     // kLastBooleanU16Version; 0: those of this kind differ.
@@ -128,14 +128,14 @@ public:
     virtual void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const;
     virtual void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const;
     virtual void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const;
-    [[nodiscard]] virtual MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags,
+    [[nodiscard]] virtual MgErr CopyData(const void* source, void* destination, CopyFlags flags,
                                          OrNull<const JQContext*> context) const;
     // The two halves of CopyDataConvert. The destination's kind may take the copy over: then not 0, with err.
-    virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+    virtual int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                                 MgErr& err) const;
-    [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+    [[nodiscard]] virtual MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                                     ConvertFlags flags) const;
-    [[nodiscard]] virtual MgErr ResetToDefaultData(OrNull<void*> datum) const;
+    [[nodiscard]] virtual MgErr ResetToDefaultData(void* datum) const;
     virtual int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const;
 
     // Puts into *td, which holds a writable descriptor like this, one with the other kind of booleans.
@@ -194,7 +194,7 @@ public:
     int32_t HasMarkBit() const { return m_flags & kTDMark; }
 
     // Copies a datum of this descriptor into one of the other, as far as their kinds can be converted.
-    [[nodiscard]] MgErr CopyDataConvert(const TDImp* destinationTD, OrNull<const void*> source, void* destination, ConvertFlags flags) const;
+    [[nodiscard]] MgErr CopyDataConvert(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
 
 protected:
     explicit TDImp(const TDNameImpPtr& name = gNullNameImpPtr, const TDTypedefImpPtr& typedefAttr = gNullTypedefImpPtr);

@@ -47,7 +47,7 @@ MgErr TDW::SetGenericness(bool generic)
 
 // Data
 
-int32_t TDR::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDR::VerifyData(const void* datum, const JQContext* context) const
 {
     return m_td ? m_td->VerifyData(datum, context) : 0x100000;
 }
@@ -106,39 +106,39 @@ MgErr TDR::ResetToDefaultData(OrNull<void*> datum) const
     return m_td ? m_td->ResetToDefaultData(datum) : kFailureErr;
 }
 
-int32_t TDR::CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& other, TDR* result) const
+int32_t TDR::CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& otherOrNone, TDR* result) const
 {
     if (!datum)
         return kArgErr;
     if (!m_td)
         return kFailureErr;
     TDImp* found = nullptr;
-    const int32_t answer = m_td->CompareClassData(differences, datum, other.m_td.Get(), &found);
+    const int32_t answer = m_td->CompareClassData(differences, datum, otherOrNone.m_td.Get(), &found);
     *result = found ? TDR(found) : TDR(m_td);
     return answer;
 }
 
 // Comparison
 
-uint32_t TDR::CmpTD(const TDR& other, CmpFlags flags) const
+uint32_t TDR::CmpTD(const TDR& otherOrNone, CmpFlags flags) const
 {
-    if (*this == other)
+    if (*this == otherOrNone)
         return 0;
-    return m_td && other ? CmpTDImp(m_td.Get(), other.m_td.Get(), flags) : kDiffType;
+    return m_td && otherOrNone ? CmpTDImp(m_td.Get(), otherOrNone.m_td.Get(), flags) : kDiffType;
 }
 
-uint32_t TDR::CmpTDThroughSingleClusters(const TDR& other) const
+uint32_t TDR::CmpTDThroughSingleClusters(const TDR& otherOrNone) const
 {
-    if (*this == other)
+    if (*this == otherOrNone)
         return 0;
-    return m_td && other ? ::CmpTDThroughSingleClusters(m_td.Get(), other.m_td.Get()) : kDiffType;
+    return m_td && otherOrNone ? ::CmpTDThroughSingleClusters(m_td.Get(), otherOrNone.m_td.Get()) : kDiffType;
 }
 
-int32_t TDR::CompareForSorting(const TDR& other) const
+int32_t TDR::CompareForSorting(const TDR& otherOrNone) const
 {
-    if (*this == other)
+    if (*this == otherOrNone)
         return 0;
-    return m_td && other ? CompareTDImpForSorting(m_td.Get(), other.m_td.Get()) : m_td.IsValid() - other.IsValid();
+    return m_td && otherOrNone ? CompareTDImpForSorting(m_td.Get(), otherOrNone.m_td.Get()) : m_td.IsValid() - otherOrNone.IsValid();
 }
 
 // Saving

@@ -24,7 +24,7 @@ using TDWShouldRecurseProc = bool (*)(TDW& td);
 class TDR {
 public:
     TDR() = default;
-    explicit TDR(const TDImp* td) : m_td(const_cast<TDImp*>(td)) {}
+    explicit TDR(OrNull<const TDImp*> td) : m_td(const_cast<TDImp*>(td)) {}
     // Does not check the descriptor in. Null when keep is false.
     explicit TDR(const TDImpPtr& td, bool keep = true) : m_td(keep ? td : gNullImpPtr) {}
     TDR(const TDImpPtr& td, bool keep, int unused) : TDR(td, keep) {}  // for TDROfKind
@@ -73,12 +73,12 @@ public:
     int32_t DataShapeZero() const { return m_td ? m_td->DataShape(kShapeIsHandle) : 0; }
 
     // Data. A missing datum is kArgErr.
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const;  // null: 0x100000
+    int32_t VerifyData(const void* datum, const JQContext* context) const;  // null: 0x100000
     [[nodiscard]] MgErr InflateDefData(void* datum, Bool32 keep, bool clear) const;  // null: kArgErr
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const { return m_td ? m_td->DeflateData(start, end, dispose) : kNoErr; }
     MgErr DeflateDatum(void* datum, Bool32 dispose) const;
     MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const { return m_td ? m_td->FlatDataSize(writer, datum) : 0; }
     bool IsFlatDataFixedSize() const { return m_td && m_td->IsFlatDataFixedSize(); }
     // The bytes read or written; nothing once *err is set.
     int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const;
@@ -88,12 +88,12 @@ public:
     [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const;
     [[nodiscard]] MgErr ResetToDefaultData(OrNull<void*> datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
-    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& other, TDR* result) const;
+    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& otherOrNone, TDR* result) const;
 
     // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
-    uint32_t CmpTD(const TDR& other, CmpFlags flags) const;
-    uint32_t CmpTDThroughSingleClusters(const TDR& other) const;
-    int32_t CompareForSorting(const TDR& other) const;  // negative: this one first; null comes first
+    uint32_t CmpTD(const TDR& otherOrNone, CmpFlags flags) const;
+    uint32_t CmpTDThroughSingleClusters(const TDR& otherOrNone) const;
+    int32_t CompareForSorting(const TDR& otherOrNone) const;  // negative: this one first; null comes first
 
     // This descriptor and all inside it.
     TDTraverseValue Traverse(TDRTraverseProc visit, OrNull<void*> argument, TDRShouldRecurseProc shouldRecurse) const;
@@ -101,7 +101,7 @@ public:
     bool HoldsContext() const;
     const JQContext* GetContext() const { return m_td ? m_td->GetContext() : nullptr; }  // this one's own
     // Changes checked-in descriptors too: only while nobody else reads them.
-    void SetContextRecursive(const JQContext* context) const;
+    void SetContextRecursive(OrNull<const JQContext*> context) const;
 
     // Into a writer's table of types, after the descriptors it refers to.
     [[nodiscard]] MgErr FlattenTDForSaving(TDDataWriter* writer, OrNull<int32_t*> index) const;

@@ -57,7 +57,7 @@ template <class T> class TDRefPtr {
 public:
     constexpr TDRefPtr() = default;
     constexpr TDRefPtr(std::nullptr_t) {}
-    TDRefPtr(T* raw) : m_object(raw)
+    TDRefPtr(OrNull<T*> raw) : m_object(raw)
     {
         if (m_object)
             m_object->AddRef();

@@ -12,7 +12,7 @@ class JQContext;
 class TDRefnumFactory {
 public:
     // A new writable descriptor without label and typedef, on the OM id or, without one, on the kind's own.
-    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, OrNull<const JQContext*> context) = 0;
+    virtual TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) = 0;
 
 protected:
     ~TDRefnumFactory() = default;
@@ -32,7 +32,10 @@ protected:
 //   using TDQueueRefnumFactory = TDRefnumFactoryOf<TDQueueRefnumImp>;
 template <class Imp> class TDRefnumFactoryOf final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, OrNull<const JQContext*> context) override { return daZu ? new Imp(daZu) : new Imp; }
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override
+    {
+        return daZuOrNone ? new Imp(daZuOrNone) : new Imp;
+    }
 };
 
 // Imp can be made from a kind, or, when it has only one, without arguments.

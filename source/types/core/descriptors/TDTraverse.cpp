@@ -70,7 +70,7 @@ TDTraverseValue TDW::Traverse(TDWTraverseProc visit, OrNull<void*> argument, TDW
 
 // Contexts and typedefs
 
-TDTraverseValue TDSetContextRecursive(TDImp* td, void* context, TDImpPtr* replacement)
+TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement)
 {
     td->SetContext(static_cast<const JQContext*>(context));
     return kTDTraverseOn;
@@ -93,7 +93,7 @@ bool TDR::ContainsTypedef() const
     return m_td && TraverseTDImp(m_td.Get(), TDContainsTypedef, nullptr, TDShouldRecurse_Always);
 }
 
-void TDR::SetContextRecursive(const JQContext* context) const
+void TDR::SetContextRecursive(OrNull<const JQContext*> context) const
 {
     if (m_td)
         TraverseTDImp(m_td.Get(), TDSetContextRecursive, const_cast<JQContext*>(context), TDShouldRecurse_Always);

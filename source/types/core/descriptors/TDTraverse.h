@@ -29,7 +29,7 @@ bool TDRShouldRecurse_Always(const TDR& td);
 bool TDRShouldRecurse_Never(const TDR& td);
 bool TDWShouldRecurse_Always(TDW& td);
 
-TDTraverseValue TDSetContextRecursive(TDImp* td, void* context, TDImpPtr* replacement);  // a const JQContext*
+TDTraverseValue TDSetContextRecursive(TDImp* td, OrNull<void*> context, TDImpPtr* replacement);  // a const JQContext*
 TDTraverseValue TDHoldsContextRecursive(TDImp* td, void* holds, TDImpPtr* replacement);  // a bool that becomes true
 TDTraverseValue TDContainsTypedef(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first typedef
 TDTraverseValue TDContainsBooleanTD(TDImp* td, void* unused, TDImpPtr* replacement);  // 1 at the first boolean

@@ -135,7 +135,7 @@ TDWEnum& TDWEnum::operator<<(const char* item)
 
 static constexpr int32_t kLastBaseUnit = 9;
 
-MgErr TDUnitsImp::SetUnit(int32_t baseUnit, int32_t exponent)
+MgErr TDUnitsImp::SetUnit(BaseUnit baseUnit, int32_t exponent)
 {
     if (baseUnit > kLastBaseUnit)
         return kArgErr;
@@ -149,12 +149,12 @@ MgErr TDUnitsImp::SetUnit(int32_t baseUnit, int32_t exponent)
     });
 }
 
-MgErr TDUnitsImp::AddToUnit(int32_t baseUnit, int32_t delta)
+MgErr TDUnitsImp::AddToUnit(BaseUnit baseUnit, int32_t delta)
 {
     return SetUnit(baseUnit, int32_t(uint32_t(GetExponent(baseUnit % (kLastBaseUnit + 1))) + uint32_t(delta)));
 }
 
-int32_t TDUnitsImp::GetExponent(int32_t baseUnit) const
+int32_t TDUnitsImp::GetExponent(BaseUnit baseUnit) const
 {
     auto found = m_exponents.find(baseUnit);
     return found == m_exponents.end() ? 0 : found->second;

@@ -4,6 +4,8 @@
 #include <map>
 #include <vector>
 
+using BaseUnit = int32_t;  // -9 to 9
+
 // The items of an enumerated unsigned integer; a datum holds its item's position.
 class TDEnumImp : public TDAttributeImp {
 public:
@@ -51,10 +53,10 @@ public:
     bool IsUnitsAttribute() const override { return true; }
 
     // A negative index is taken modulo 10; one above 9 gives kArgErr.
-    [[nodiscard]] MgErr SetUnit(int32_t baseUnit, int32_t exponent);
-    [[nodiscard]] MgErr AddToUnit(int32_t baseUnit, int32_t delta);
+    [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent);
+    [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta);
 
-    int32_t GetExponent(int32_t baseUnit) const;
+    int32_t GetExponent(BaseUnit baseUnit) const;
     int32_t GetUnitsCount() const { return int32_t(m_exponents.size()); }
     int32_t GetUnits(int32_t count, TDUnitEntry* entries) const;
     bool HasNegativeUnits() const { return !m_exponents.empty() && m_exponents.begin()->first < 0; }
@@ -106,9 +108,9 @@ public:
     TDWUnits() : m_units(new TDUnitsImp) {}
     const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
 
-    [[nodiscard]] MgErr SetUnit(int32_t baseUnit, int32_t exponent) { return m_units ? m_units->SetUnit(baseUnit, exponent) : kFailureErr; }
-    [[nodiscard]] MgErr AddToUnit(int32_t baseUnit, int32_t delta) { return m_units ? m_units->AddToUnit(baseUnit, delta) : kFailureErr; }
-    int32_t GetExponent(int32_t baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
+    [[nodiscard]] MgErr SetUnit(BaseUnit baseUnit, int32_t exponent) { return m_units ? m_units->SetUnit(baseUnit, exponent) : kFailureErr; }
+    [[nodiscard]] MgErr AddToUnit(BaseUnit baseUnit, int32_t delta) { return m_units ? m_units->AddToUnit(baseUnit, delta) : kFailureErr; }
+    int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
     TDWUnits& operator<<(const std::pair<int32_t, int32_t>& unit);  // index and exponent
 
 private:
@@ -123,7 +125,7 @@ public:
     const TDUnitsImpPtr& GetImpPtr() const { return m_units; }
 
     int32_t GetUnitsCount() const { return m_units ? m_units->GetUnitsCount() : 0; }
-    int32_t GetExponent(int32_t baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
+    int32_t GetExponent(BaseUnit baseUnit) const { return m_units ? m_units->GetExponent(baseUnit) : 0; }
     int32_t GetUnits(int32_t count, TDUnitEntry* entries) const { return m_units ? m_units->GetUnits(count, entries) : 0; }
     bool IsSameAs(const TDRUnits& other) const { return m_units && other.m_units && m_units->IsSameAs(*other.m_units); }
 

@@ -81,10 +81,10 @@ TDImpPtr KnownRecord::Find() const
 }
 
 // Only a record that is as long as it says can be passed over the next time.
-void KnownRecord::Remember(const TDImpPtr& td) const
+void KnownRecord::Remember(const TDImpPtr& tdOrNone) const
 {
     const TDDataReader::References& references = m_reader->GetReferences();
-    if (!m_words || !td || m_reader->GetBuffer()->GetBytesRead() != m_end || references.count > TDDataReader::References::kMost)
+    if (!m_words || !tdOrNone || m_reader->GetBuffer()->GetBytesRead() != m_end || references.count > TDDataReader::References::kMost)
         return;
     const uint32_t hash = Hash();
     GTDDictionary().WhileNothingGoes([&](uint32_t losses) {
@@ -95,7 +95,7 @@ void KnownRecord::Remember(const TDImpPtr& td) const
         known.hash = hash;
         std::copy_n(m_key.begin(), m_words, known.key.begin());
         known.losses = losses;
-        known.td = td.Get();
+        known.td = tdOrNone.Get();
         known.referenceCount = references.count;
         for (uint32_t i = 0; i < references.count; i++)
             known.references[i] = {references.places[i], m_reader->TypeAt(references.places[i])};

@@ -117,9 +117,9 @@ MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list,
     return FlattenTypes(options, list ? list->GetTypes() : Types(), extras, handle, single, endianizer);
 }
 
-MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, OrNull<UHandle*> handle, OrNull<const Endianizer*> endianizer)
+MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, OrNull<UHandle*> handle, OrNull<const Endianizer*> endianizer)
 {
-    return FlattenTypes(options, Types(&td.GetTDImpPtr(), td.IsValid()), nullptr, handle, true, endianizer);
+    return FlattenTypes(options, Types(&tdOrNone.GetTDImpPtr(), tdOrNone.IsValid()), nullptr, handle, true, endianizer);
 }
 
 // Reading
@@ -224,10 +224,10 @@ MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t r
     return AddToResourceFile(err, handle, resId, resFile, resType);
 }
 
-MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& td)
+MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone)
 {
     UHandle handle = nullptr;
-    const MgErr err = FlattenSingleTD(options, td, &handle, nullptr);
+    const MgErr err = FlattenSingleTD(options, tdOrNone, &handle, nullptr);
     return AddToResourceFile(err, handle, resId, resFile, resType);
 }
 

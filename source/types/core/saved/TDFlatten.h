@@ -14,10 +14,10 @@ class TMTypeList;
 // The new handle is the caller's.
 [[nodiscard]] MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, OrNull<UHandle*> handle,
                                        bool single, OrNull<const Endianizer*> endianizer);
-[[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& td, OrNull<UHandle*> handle, OrNull<const Endianizer*> endianizer);
+[[nodiscard]] MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, OrNull<UHandle*> handle, OrNull<const Endianizer*> endianizer);
 [[nodiscard]] MgErr FlattenTypeListToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType,
                                               OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, bool single);
-[[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& td);
+[[nodiscard]] MgErr FlattenSingleTDToResource(JQDataOptions* options, int32_t resId, int32_t resFile, QuadChar resType, const TDR& tdOrNone);
 
 // Appends to the list. *extras, unless null, becomes a new block of the caller, with one value for each entry.
 [[nodiscard]] MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> handle, OrNull<TMTypeList*> list, OrNull<int32_t**> extras,

@@ -30,11 +30,11 @@ public:
     int32_t ReadVariableSizeField();  // a size or an index, in 2 or 4 bytes
     TDR ReadTD();                     // checked in; null after an error, too
     // Reads count data of the type and returns the bytes that they took. Without a datum they are passed over.
-    int32_t ReadData(const TDR& type, OrNull<void*> datum, int32_t count);
+    int32_t ReadData(const TDR& typeOrNone, OrNull<void*> datum, int32_t count);
     // For whoever makes room for data before they are read. False: too much for this input.
     [[nodiscard]] bool TakeRoom(double bytes);
     // For so many data of the type, and what passOverRest reads behind them. False, with an error: they aren't there.
-    [[nodiscard]] bool TakeRoomFor(const TDImp& type, int32_t count, void (*passOverRest)(JQDataReader* reader) = nullptr);
+    [[nodiscard]] bool TakeRoomFor(const TDImp& type, int32_t count, OrNull<void (*)(JQDataReader* reader)> passOverRest = nullptr);
     void ShareRoom(OrNull<RoomForData*> room) { m_room = room; }  // with others who read the same input; it has to outlive the reader
 
 protected:

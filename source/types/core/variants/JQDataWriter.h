@@ -29,7 +29,7 @@ public:
     // Each returns the bytes written, 0 after an error. kArgErr: data nest so deeply that no reader would take them.
     uint32_t WriteBool(uint8_t value) override;
     uint32_t WriteTD(const TDR& type);
-    uint32_t WriteData(const TDR& type, OrNull<const void*> datum, int32_t count);
+    uint32_t WriteData(const TDR& typeOrNone, OrNull<const void*> datum, int32_t count);
     void WriteZeros(uint32_t size);
 
 private:

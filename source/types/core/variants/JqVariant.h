@@ -62,11 +62,11 @@ public:
     [[nodiscard]] MgErr SetI64(int64_t value) override;
     [[nodiscard]] MgErr SetUI64(uint64_t value) override;
     [[nodiscard]] MgErr SetF64(double value) override;
-    [[nodiscard]] MgErr GetI32(OrNull<int32_t*> value) const override;
-    [[nodiscard]] MgErr GetUI32(OrNull<uint32_t*> value) const override;
-    [[nodiscard]] MgErr GetI64(OrNull<int64_t*> value) const override;
-    [[nodiscard]] MgErr GetUI64(OrNull<uint64_t*> value) const override;
-    [[nodiscard]] MgErr GetF64(OrNull<double*> value) const override;
+    [[nodiscard]] MgErr GetI32(int32_t* value) const override;
+    [[nodiscard]] MgErr GetUI32(uint32_t* value) const override;
+    [[nodiscard]] MgErr GetI64(int64_t* value) const override;
+    [[nodiscard]] MgErr GetUI64(uint64_t* value) const override;
+    [[nodiscard]] MgErr GetF64(double* value) const override;
     [[nodiscard]] MgErr SetC32(float real, float imaginary) override;
     [[nodiscard]] MgErr SetC64(double real, double imaginary) override;
     [[nodiscard]] MgErr GetC32(float* real, float* imaginary) const override;
@@ -91,7 +91,7 @@ public:
     int32_t SetFlexDataStr(const IFQBlob* packet) override;
     int32_t GetFlexDataStr(OrNull<IFQBlob*> packet) const override;
 
-    int32_t QueryInterface(const _GUID& id, void** object) override { return kFailedResult; }
+    int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override;
     uint32_t Release() override;
     int32_t BeginTransaction(int32_t unused) override;
@@ -134,11 +134,11 @@ public:
 private:
     [[nodiscard]] MgErr ReadValue(JQDataReader* reader);
     [[nodiscard]] MgErr ReadAttributes(JQDataReader* reader);
-    [[nodiscard]] MgErr SetNumber(OrNull<const void*> value, const TDR& type);
-    [[nodiscard]] MgErr GetNumber(OrNull<void*> value, const TDR& type) const;
+    [[nodiscard]] MgErr SetNumber(const void* value, const TDR& type);
+    [[nodiscard]] MgErr GetNumber(void* value, const TDR& type) const;
     template <class Part> [[nodiscard]] MgErr GetComplex(Part* real, Part* imaginary, const TDR& type) const;
-    [[nodiscard]] MgErr SetNested(OrNull<const void*> value, const TDR& type);
-    [[nodiscard]] MgErr GetNested(OrNull<void*> value, const TDR& type) const;
+    [[nodiscard]] MgErr SetNested(const void* value, const TDR& type);
+    [[nodiscard]] MgErr GetNested(void* value, const TDR& type) const;
     int32_t TextsOnly() const;
     bool IsOfEngine(const IFlexData* other) const;
     const int32_t* GetDimSizes() const;  // null without an array
@@ -170,13 +170,13 @@ int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visi
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
-[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options = kVariantPlain,
-                                             ConvertFlags copyFlags = 0);
+[[nodiscard]] MgErr SetJqVariantSlotContents(OrNull<JqVariant**> slot, OrNull<const void*> data, const TDR& type,
+                                             JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
 std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<void*> data, const TDR& type);
-[[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+[[nodiscard]] MgErr JqVariantSetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<const void*> data, const TDR& type,
                                                 OrNull<bool*> replaced = nullptr);
 // Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
 int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);

@@ -12,17 +12,17 @@
 
 // Numbers, and what lies in a variant in the variant
 
-MgErr JqVariant::SetNested(OrNull<const void*> value, const TDR& type)
+MgErr JqVariant::SetNested(const void* value, const TDR& type)
 {
     return m_type.IsJqVariant() ? SetJqVariantSlotContents(static_cast<JqVariant**>(m_data), value, type) : kNoTypedAccessErr;
 }
 
-MgErr JqVariant::GetNested(OrNull<void*> value, const TDR& type) const
+MgErr JqVariant::GetNested(void* value, const TDR& type) const
 {
     return m_type.IsJqVariant() ? JqVariantGetContentsAs(*static_cast<JqVariant**>(m_data), value, type) : kNoTypedAccessErr;
 }
 
-MgErr JqVariant::SetNumber(OrNull<const void*> value, const TDR& type)
+MgErr JqVariant::SetNumber(const void* value, const TDR& type)
 {
     if (!m_type.IsNumeric())
         return SetNested(value, type);
@@ -30,7 +30,7 @@ MgErr JqVariant::SetNumber(OrNull<const void*> value, const TDR& type)
     return kNoErr;
 }
 
-MgErr JqVariant::GetNumber(OrNull<void*> value, const TDR& type) const
+MgErr JqVariant::GetNumber(void* value, const TDR& type) const
 {
     if (!m_type.IsNumeric())
         return GetNested(value, type);
@@ -43,11 +43,11 @@ MgErr JqVariant::SetUI32(uint32_t value) { return SetNumber(&value, GetuL()); }
 MgErr JqVariant::SetI64(int64_t value) { return SetNumber(&value, GetiQ()); }
 MgErr JqVariant::SetUI64(uint64_t value) { return SetNumber(&value, GetuQ()); }
 MgErr JqVariant::SetF64(double value) { return SetNumber(&value, GetfD()); }
-MgErr JqVariant::GetI32(OrNull<int32_t*> value) const { return GetNumber(value, GetiL()); }
-MgErr JqVariant::GetUI32(OrNull<uint32_t*> value) const { return GetNumber(value, GetuL()); }
-MgErr JqVariant::GetI64(OrNull<int64_t*> value) const { return GetNumber(value, GetiQ()); }
-MgErr JqVariant::GetUI64(OrNull<uint64_t*> value) const { return GetNumber(value, GetuQ()); }
-MgErr JqVariant::GetF64(OrNull<double*> value) const { return GetNumber(value, GetfD()); }
+MgErr JqVariant::GetI32(int32_t* value) const { return GetNumber(value, GetiL()); }
+MgErr JqVariant::GetUI32(uint32_t* value) const { return GetNumber(value, GetuL()); }
+MgErr JqVariant::GetI64(int64_t* value) const { return GetNumber(value, GetiQ()); }
+MgErr JqVariant::GetUI64(uint64_t* value) const { return GetNumber(value, GetuQ()); }
+MgErr JqVariant::GetF64(double* value) const { return GetNumber(value, GetfD()); }
 
 template <class Part> MgErr JqVariant::GetComplex(Part* real, Part* imaginary, const TDR& type) const
 {

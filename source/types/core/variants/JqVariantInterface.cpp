@@ -21,7 +21,7 @@ MgErr JqVariantCreate(OrNull<JqVariant**> slot)
     return kNoErr;
 }
 
-MgErr JqVariantDestroy(JqVariant* variant)
+MgErr JqVariantDestroy(OrNull<JqVariant*> variant)
 {
     delete variant;
     return kNoErr;
@@ -111,7 +111,7 @@ MgErr JqVariantSetRefNum(OrNull<JqVariant*> variant, OrNull<const TDR*> type, ui
 }
 
 // The handle that comes back is the old text, or an empty one.
-MgErr JqVariantSetLStr(OrNull<JqVariant*> variant, LStrHandle text)
+MgErr JqVariantSetLStr(OrNull<JqVariant*> variant, OrNull<LStrHandle> text)
 {
     const MgErr err = SetValue(variant, &text, GetStringTD, kKeepAttributes | kExchangeData);
     if (!err)
@@ -180,36 +180,66 @@ template <class Name> static MgErr Set(JqVariant** slot, Name name, const void* 
     return CodeOf([&] { return JqVariantSetAttributeByName(slot, NameOf(name), value, Made(type)); });
 }
 
-MgErr JqVariantCStrGetUI8Attr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetuB); }
-MgErr JqVariantCStrGetI8Attr(JqVariant** slot, const char* name, int8_t* value) { return Get(slot, name, value, GetiB); }
-MgErr JqVariantCStrGetUI16Attr(JqVariant** slot, const char* name, uint16_t* value) { return Get(slot, name, value, GetuW); }
-MgErr JqVariantCStrGetI16Attr(JqVariant** slot, const char* name, int16_t* value) { return Get(slot, name, value, GetiW); }
-MgErr JqVariantCStrGetUI32Attr(JqVariant** slot, const char* name, uint32_t* value) { return Get(slot, name, value, GetuL); }
-MgErr JqVariantCStrGetI32Attr(JqVariant** slot, const char* name, int32_t* value) { return Get(slot, name, value, GetiL); }
-MgErr JqVariantCStrGetDoubleAttr(JqVariant** slot, const char* name, double* value) { return Get(slot, name, value, GetfD); }
-MgErr JqVariantCStrGetStringAttr(JqVariant** slot, const char* name, LStrHandle* value) { return Get(slot, name, value, GetStringTD); }
-MgErr JqVariantCStrGetBoolAttr(JqVariant** slot, const char* name, uint8_t* value) { return Get(slot, name, value, GetBoolTD); }
-MgErr JqVariantCStrSetUI8Attr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetuB); }
-MgErr JqVariantCStrSetI8Attr(JqVariant** slot, const char* name, int8_t value) { return Set(slot, name, &value, GetiB); }
-MgErr JqVariantCStrSetUI16Attr(JqVariant** slot, const char* name, uint16_t value) { return Set(slot, name, &value, GetuW); }
-MgErr JqVariantCStrSetI16Attr(JqVariant** slot, const char* name, int16_t value) { return Set(slot, name, &value, GetiW); }
-MgErr JqVariantCStrSetUI32Attr(JqVariant** slot, const char* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
-MgErr JqVariantCStrSetI32Attr(JqVariant** slot, const char* name, int32_t value) { return Set(slot, name, &value, GetiL); }
-MgErr JqVariantCStrSetDoubleAttr(JqVariant** slot, const char* name, double value) { return Set(slot, name, &value, GetfD); }
-MgErr JqVariantCStrSetStringAttr(JqVariant** slot, const char* name, LStrHandle value) { return Set(slot, name, &value, GetStringTD); }
-MgErr JqVariantCStrSetBoolAttr(JqVariant** slot, const char* name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
+MgErr JqVariantCStrGetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value) { return Get(slot, name, value, GetuB); }
+MgErr JqVariantCStrGetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int8_t*> value) { return Get(slot, name, value, GetiB); }
+MgErr JqVariantCStrGetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint16_t*> value) { return Get(slot, name, value, GetuW); }
+MgErr JqVariantCStrGetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int16_t*> value) { return Get(slot, name, value, GetiW); }
+MgErr JqVariantCStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
+MgErr JqVariantCStrGetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<int32_t*> value) { return Get(slot, name, value, GetiL); }
+MgErr JqVariantCStrGetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<double*> value) { return Get(slot, name, value, GetfD); }
 
-MgErr JqVariantPStrGetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t* value) { return Get(slot, name, value, GetuL); }
-MgErr JqVariantPStrGetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle* value) { return Get(slot, name, value, GetStringTD); }
-MgErr JqVariantPStrGetJqVariantAttr(OrNull<JqVariant**> slot, ConstPStr name, OrNull<JqVariant**> value)
+MgErr JqVariantCStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle*> value)
+{
+    return Get(slot, name, value, GetStringTD);
+}
+
+
+MgErr JqVariantCStrGetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<uint8_t*> value)
+{
+    return Get(slot, name, value, GetBoolTD);
+}
+
+MgErr JqVariantCStrSetUI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetuB); }
+MgErr JqVariantCStrSetI8Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int8_t value) { return Set(slot, name, &value, GetiB); }
+MgErr JqVariantCStrSetUI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint16_t value) { return Set(slot, name, &value, GetuW); }
+MgErr JqVariantCStrSetI16Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int16_t value) { return Set(slot, name, &value, GetiW); }
+MgErr JqVariantCStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantCStrSetI32Attr(OrNull<JqVariant**> slot, OrNull<const char*> name, int32_t value) { return Set(slot, name, &value, GetiL); }
+MgErr JqVariantCStrSetDoubleAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, double value) { return Set(slot, name, &value, GetfD); }
+
+MgErr JqVariantCStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, OrNull<LStrHandle> value)
+{
+    return Set(slot, name, &value, GetStringTD);
+}
+
+MgErr JqVariantCStrSetBoolAttr(OrNull<JqVariant**> slot, OrNull<const char*> name, uint8_t value) { return Set(slot, name, &value, GetBoolTD); }
+
+MgErr JqVariantPStrGetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<uint32_t*> value) { return Get(slot, name, value, GetuL); }
+
+MgErr JqVariantPStrGetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle*> value)
+{
+    return Get(slot, name, value, GetStringTD);
+}
+
+MgErr JqVariantPStrGetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant**> value)
 {
     return slot && *slot && value ? Get(slot, name, value, GetJqVariantTD) : kArgErr;
 }
-MgErr JqVariantPStrSetUI32Attr(JqVariant** slot, ConstPStr name, uint32_t value) { return Set(slot, name, &value, GetuL); }
-MgErr JqVariantPStrSetStringAttr(JqVariant** slot, ConstPStr name, LStrHandle value) { return Set(slot, name, &value, GetStringTD); }
-MgErr JqVariantPStrSetJqVariantAttr(JqVariant** slot, ConstPStr name, JqVariant* value) { return Set(slot, name, &value, GetJqVariantTD); }
-MgErr JqVariantSetDBLAttr(JqVariant** slot, const IFQStr* name, double value) { return Set(slot, name, &value, GetfD); }
-MgErr JqVariantSetUI32Attr(JqVariant** slot, const IFQStr* name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+MgErr JqVariantPStrSetUI32Attr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
+
+MgErr JqVariantPStrSetStringAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<LStrHandle> value)
+{
+    return Set(slot, name, &value, GetStringTD);
+}
+
+
+MgErr JqVariantPStrSetJqVariantAttr(OrNull<JqVariant**> slot, OrNull<ConstPStr> name, OrNull<JqVariant*> value)
+{
+    return Set(slot, name, &value, GetJqVariantTD);
+}
+
+MgErr JqVariantSetDBLAttr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, double value) { return Set(slot, name, &value, GetfD); }
+MgErr JqVariantSetUI32Attr(OrNull<JqVariant**> slot, OrNull<const IFQStr*> name, uint32_t value) { return Set(slot, name, &value, GetuL); }
 
 MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<void*> data, const TDR& type, OrNull<bool*> found)
 {
@@ -226,7 +256,7 @@ MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> nam
     return err;
 }
 
-MgErr JqVariantLStrSetAttribute(JqVariant** slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
+MgErr JqVariantLStrSetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
 {
     return CodeOf([&] {
         std::string key;
@@ -288,5 +318,5 @@ template <class List> static MgErr Dispose(List** list, const TDR& element)
     return list ? DSDisposeHandle(list) : kNoErr;
 }
 
-MgErr DisposeJqVariantAttrNameArrHdl(_LStrArray** names) { return Dispose(names, GetStringTD()); }
-MgErr DisposeJqVariantAttrValueArrHdl(JqVariantArray** values) { return Dispose(values, GetJqVariantTD()); }
+MgErr DisposeJqVariantAttrNameArrHdl(OrNull<_LStrArray**> names) { return Dispose(names, GetStringTD()); }
+MgErr DisposeJqVariantAttrValueArrHdl(OrNull<JqVariantArray**> values) { return Dispose(values, GetJqVariantTD()); }

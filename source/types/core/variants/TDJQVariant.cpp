@@ -42,7 +42,7 @@ int32_t TDJQVariantImp::CmpTDOverride(const TDImp* other, CmpFlags flags, CmpRes
 
 // Data in memory
 
-int32_t TDJQVariantImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDJQVariantImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const JqVariant* const variant = datum ? VariantOf(datum) : nullptr;
     return variant ? variant->Verify(context) : 0;
@@ -60,7 +60,7 @@ MgErr TDJQVariantImp::InflateDefData(void* datum, Bool32 keep, int32_t) const
     return kNoErr;
 }
 
-MgErr TDJQVariantImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDJQVariantImp::ResetToDefaultData(void* datum) const
 {
     delete std::exchange(SlotOf(datum), nullptr);
     return kNoErr;
@@ -68,7 +68,7 @@ MgErr TDJQVariantImp::ResetToDefaultData(OrNull<void*> datum) const
 
 MgErr TDJQVariantImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return start < end ? ShrinkData(start, end, 0) : 0; }
 
-MgErr TDJQVariantImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+MgErr TDJQVariantImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     int32_t count = 0, bytes = 0;
     if (keepElements || !start || !SlotOf(start))
@@ -78,12 +78,12 @@ MgErr TDJQVariantImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElem
     return bytes;
 }
 
-MgErr TDJQVariantImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDJQVariantImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return CopyJqVariant(VariantOf(source), &SlotOf(destination), context);
 }
 
-int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                                     MgErr& err) const
 {
     if (sourceTD->IsJqVariant())
@@ -92,7 +92,7 @@ int32_t TDJQVariantImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNul
     return 1;
 }
 
-MgErr TDJQVariantImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
+MgErr TDJQVariantImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
     return destinationTD->IsJqVariant() ? CopyData(source, destination, 0, nullptr)
                                         : JqVariantGetContentsAs(VariantOf(source), destination, TDR(destinationTD));
@@ -100,7 +100,7 @@ MgErr TDJQVariantImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<con
 
 // Flattened data
 
-int32_t TDJQVariantImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDJQVariantImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (writer->GetVersion() <= kLastOleVariantVersion)
         return kOleVariantWords * 4;

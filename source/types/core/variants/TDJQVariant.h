@@ -12,21 +12,21 @@ public:
     int32_t CmpTDOverride(const TDImp* other, CmpFlags flags, CmpResult& result) const override;
     bool IsJqVariant() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released, as ShrinkData
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // Any datum can become a variant, and its value a datum again.
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                         MgErr& err) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 class TDWJQVariant : public TDWOfKind<TDW, &TDImp::IsJqVariant> {

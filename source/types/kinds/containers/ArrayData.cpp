@@ -88,11 +88,11 @@ static NeedsInflateProc gNeedsInflateForArrayEltsProc;
 void SetNeedsInflateForArrayEltsProc(OrNull<NeedsInflateProc> proc) { gNeedsInflateForArrayEltsProc = proc; }
 
 // Of an array as element only its own size counts: it is null otherwise.
-bool TDContainsBoundedOrFixedData(const TDR& td)
+bool TDContainsBoundedOrFixedData(const TDR& tdOrNone)
 {
-    if (td.IsArrayBase())
-        return TDRArrayBase(td).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
-    return td && HoldsBoundedData(*td.GetTDImpPtr());
+    if (tdOrNone.IsArrayBase())
+        return TDRArrayBase(tdOrNone).Imp()->GetCapacity().kind != ArrayCapacity::kVariable;
+    return tdOrNone && HoldsBoundedData(*tdOrNone.GetTDImpPtr());
 }
 
 bool EltNeedsInflate(const TDR& element)

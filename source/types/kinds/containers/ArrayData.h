@@ -15,7 +15,7 @@ int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, OrNull<Bool32
 int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow);  // 0 unless all dimensions are fixed
 // Whether the elements are one block of numbers that flattens to itself. Of a view the datum tells; an array needs none.
 bool IsFlatArrayTD(const TDImp* td, OrNull<const void*> datum);
-inline bool IsFlatArrayTD(const TDR& td, OrNull<const void*> datum) { return td && IsFlatArrayTD(td.GetTDImpPtr().Get(), datum); }
+inline bool IsFlatArrayTD(const TDR& tdOrNone, OrNull<const void*> datum) { return tdOrNone && IsFlatArrayTD(tdOrNone.GetTDImpPtr().Get(), datum); }
 int32_t TDRNumDims(const TDR& td);                                      // 0 for what is no array
 
 inline int32_t GetDimensionSize(const uint8_t* block, uint32_t dimension) { return reinterpret_cast<const int32_t*>(block)[dimension]; }
@@ -38,7 +38,7 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 
 // Whether a new element needs more than zeroed bytes for its default value.
 bool EltNeedsInflate(const TDR& element);
-bool TDContainsBoundedOrFixedData(const TDR& td);
+bool TDContainsBoundedOrFixedData(const TDR& tdOrNone);
 // Asked for what the kinds cannot know; start-up sets it. Null: such elements need none.
 using NeedsInflateProc = bool (*)(const TDR& element);
 void SetNeedsInflateForArrayEltsProc(OrNull<NeedsInflateProc> proc);

@@ -98,7 +98,7 @@ MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination)
     return source ? source->CopyToPath(destination) : PathRef().CopyToPath(destination);
 }
 
-void ConvertNumericData(const TDR& sourceTD, OrNull<const void*> source, const TDR& destinationTD, OrNull<void*> destination, ConvertFlags flags)
+void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags)
 {
     if (!sourceTD.IsNumeric() || !destinationTD.IsNumeric())
         return;

@@ -23,4 +23,4 @@ static_assert(sizeof(SString) == 12);
 [[nodiscard]] MgErr StoreDeclaredString(const SString& source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize);  // of any size
 [[nodiscard]] MgErr CopyPath(OrNull<ConstPath> source, OrNull<Path*> destination);  // a null source is the empty path
 // Between numbers of any two types; nothing for what is no number.
-void ConvertNumericData(const TDR& sourceTD, OrNull<const void*> source, const TDR& destinationTD, OrNull<void*> destination, ConvertFlags flags);
+void ConvertNumericData(const TDR& sourceTD, const void* source, const TDR& destinationTD, void* destination, ConvertFlags flags);

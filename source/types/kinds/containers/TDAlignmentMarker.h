@@ -12,7 +12,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDAlignmentMarkerImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
     {
         return kNoErr;
     }
@@ -24,7 +24,8 @@ public:
 class TDWAlignmentMarker : public TDWOfKind<TDWSingleContainer, &TDImp::IsAlignmentMarker> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWAlignmentMarker(const TDR& element, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDAlignmentMarkerImp, element, label)) {}
+    TDWAlignmentMarker(const TDR& elementOrNone,
+                       OrNull<const char*> label) : TDWOfKind(TDContaining(new TDAlignmentMarkerImp, elementOrNone, label)) {}
 };
 
 class TDRAlignmentMarker : public TDROfKind<TDRSingleContainer, &TDImp::IsAlignmentMarker> {

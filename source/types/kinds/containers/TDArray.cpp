@@ -48,7 +48,7 @@ MgErr TDArrayImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
     return InflateElements(*elts.td, elts.At(array, 0), keep ? NArrayElts(NumDims(), Sizes(array), nullptr) : capacity.count, keep);
 }
 
-MgErr TDArrayImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDArrayImp::ResetToDefaultData(void* datum) const
 {
     if (!datum)
         return kArgErr;
@@ -111,15 +111,16 @@ int32_t TDArrayImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) 
     }
     released += DSGetHandleSize(array);
     if (!dispose) {
-        if (capacity.kind == ArrayCapacity::kBounded)
+        const int32_t kept = EmptyBlock(array, elts, capacity.kind);
+        if (capacity.kind != ArrayCapacity::kFixed)
             StoreDefaultSizes(array);
-        return released - EmptyBlock(array, elts, capacity.kind);
+        return released - kept;
     }
     DSDisposeHandle(std::exchange(array, nullptr));
     return released;
 }
 
-int32_t TDArrayImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+int32_t TDArrayImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     UHandle& array = Slot(start);
     if (!array)
@@ -148,7 +149,7 @@ int32_t TDArrayImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElemen
 
 // Verification
 
-int32_t TDArrayImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDArrayImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const UHandle array = Slot(datum);
     if (!array)
@@ -178,7 +179,7 @@ int32_t TDArrayImp::VerifyData(OrNull<const void*> datum, const JQContext* conte
 
 // Flattened data
 
-int32_t TDArrayImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDArrayImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return datum ? FlatSizeOfStrided(writer, StridedData(*this, datum)) : FlatSizeOfArrayType(writer, *this);
 }
@@ -348,7 +349,7 @@ MgErr TDArrayImp::CopyElements(const TDArrayImp& destinationTD, OrNull<UHandle> 
     return err;
 }
 
-MgErr TDArrayImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
+MgErr TDArrayImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     if (!destination)
         return kArgErr;
@@ -365,7 +366,7 @@ MgErr TDArrayImp::CopyData(OrNull<const void*> source, OrNull<void*> destination
     return mutated ? CopyElements(static_cast<const TDArrayImp&>(*mutated), from, to, flags, context) : kMemErr;
 }
 
-MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+MgErr TDArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return ConvertArrayData(*this, source, destinationTD, destination, flags, kDPrintf);
 }
@@ -389,11 +390,11 @@ MgErr TDRArray::SetArraySize(UHandle* array, uint32_t count) const
     return m_td ? SetArraySizeFromTDPtr(Imp(), GetNumDims(), array, count, false) : kFailureErr;
 }
 
-TDWArray::TDWArray(int32_t dims, const TDR& element, OrNull<const char*> label) : TDWArray(label)
+TDWArray::TDWArray(int32_t dimensions, const TDR& element, OrNull<const char*> label) : TDWArray(label)
 {
-    if (!element || uint32_t(dims) > kMaxDimensions)
+    if (!element || uint32_t(dimensions) > kMaxDimensions)
         m_td = nullptr;
-    else if (SetNumDims(dims) || SetEltTD(element))
+    else if (SetNumDims(dimensions) || SetEltTD(element))
         throw std::bad_alloc();
 }
 

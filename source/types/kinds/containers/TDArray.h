@@ -16,20 +16,20 @@ public:
     bool IsArray() const override { return true; }
     bool IsArrayOnly() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;  // 0, or a set of ArrayProblems
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0, or a set of ArrayProblems
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     // A bounded or fixed array gets room for all its elements at once, a variable one is null.
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;  // null: of the type; -1: unknown
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;  // null: of the type; -1: unknown
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     // Makes room for elements and stores the sizes, as far as the type lets it; elements that go are released.
     [[nodiscard]] MgErr TakeSizes(const int32_t* sizes, UHandle* array) const;
@@ -60,7 +60,7 @@ class TDRArray;
 class TDWArray : public TDWOfKind<TDWArrayBase, &TDImp::IsArrayOnly> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWArray(int32_t dims, const TDR& element, OrNull<const char*> label = nullptr);  // all of them variable
+    TDWArray(int32_t dimensions, const TDR& element, OrNull<const char*> label = nullptr);  // all of them variable
     explicit TDWArray(OrNull<const char*> label) : TDWOfKind(TDLabelled(new TDArrayImp, label)) {}
     explicit TDWArray(const TDR& source) : TDWOfKind(source.CloneOrCheckOut()) {}  // a writable copy
     explicit TDWArray(const TDRArrayBase& source);  // an array of the same shape, whatever kind the source is
@@ -69,7 +69,7 @@ public:
 class TDRArray : public TDROfKind<TDRArrayBase, &TDImp::IsArrayOnly> {
 public:
     using TDROfKind::TDROfKind;
-    TDRArray(int32_t dims, const TDR& element, OrNull<const char*> label = nullptr) : TDROfKind(TDWArray(dims, element, label)) {}
+    TDRArray(int32_t dimensions, const TDR& element, OrNull<const char*> label = nullptr) : TDROfKind(TDWArray(dimensions, element, label)) {}
     explicit TDRArray(OrNull<const char*> label) : TDROfKind(TDWArray(label)) {}
     explicit TDRArray(const TDRArrayBase& source) : TDROfKind(TDWArray(source).GetTDImpPtr()) {}  // not checked in
 

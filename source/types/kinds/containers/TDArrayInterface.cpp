@@ -7,12 +7,12 @@
 
 void TDArrayInterfaceImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRArrayInterface, TDWArrayInterface>(this, visitor); }
 
-TDWArrayInterface::TDWArrayInterface(int32_t dims, const TDR& element, OrNull<const char*> label)
+TDWArrayInterface::TDWArrayInterface(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label)
     : TDWOfKind(TDLabelled(new TDArrayInterfaceImp, label))
 {
-    if (uint32_t(dims) > kMaxDimensions)
+    if (uint32_t(dimensions) > kMaxDimensions)
         m_td = nullptr;
-    else if (SetNumDims(dims) || (element && SetEltTD(element)))
+    else if (SetNumDims(dimensions) || (elementOrNone && SetEltTD(elementOrNone)))
         throw std::bad_alloc();
 }
 
@@ -54,7 +54,7 @@ MgErr TDArrayInterfaceImp::InflateDefData(void* datum, Bool32 keep, int32_t) con
     return UseOrMakeArray(datum, "InflateDefData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
 }
 
-MgErr TDArrayInterfaceImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDArrayInterfaceImp::ResetToDefaultData(void* datum) const
 {
     return UseArray(datum, "ResetToDefaultData : p", [&](UHandle* array) { return PlainArray()->DeflateData(array, array + 1, true), kNoErr; });
 }
@@ -70,7 +70,7 @@ MgErr TDArrayInterfaceImp::DeflateData(OrNull<void*> start, void* end, Bool32 di
     return released;
 }
 
-int32_t TDArrayInterfaceImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDArrayInterfaceImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     int32_t size = 0;
     (void)UseArray(datum, "FlatDataSize : data", [&](UHandle* array) {  // an object without an array has no size
@@ -98,14 +98,14 @@ void TDArrayInterfaceImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> d
     writer->SetError(datum ? UseArray(datum, "WriteData : data", write) : write(nullptr));
 }
 
-MgErr TDArrayInterfaceImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
+MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     return UseArray(source, "CopyData : pSrc", [&](UHandle* from) {
         return UseOrMakeArray(destination, "CopyData : pDst", [&](UHandle* to) { return PlainArray()->CopyData(from, to, flags, context); });
     });
 }
 
-int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                                          MgErr& err) const
 {
     err = UseOrMakeArray(destination, "CopyDataConvertCore : pDst", [&](UHandle* to) {
@@ -114,7 +114,7 @@ int32_t TDArrayInterfaceImp::CopyDataConvertDestOverride(const TDImp* sourceTD, 
     return 1;
 }
 
-MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                                ConvertFlags flags) const
 {
     return UseArray(source, "CopyDataConvertCore : pSrc", [&](UHandle* from) {

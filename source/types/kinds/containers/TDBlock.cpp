@@ -51,13 +51,13 @@ MgErr TDSizedBlockImp::ConstructTD(TDDataReader* reader)
     return kNoErr;
 }
 
-MgErr TDSizedBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDSizedBlockImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
 }
 
-MgErr TDSizedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
+MgErr TDSizedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
     if (destinationTD->GetTypeCode() != GetTypeCode())
         return RefuseConversion(this, destinationTD);
@@ -119,7 +119,7 @@ MgErr TDAlignedBlockImp::ConstructTD(TDDataReader* reader)
 
 // Blocks like another type
 
-MgErr TDBlockContainerImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
+MgErr TDBlockContainerImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
     constexpr uint32_t kOtherLayout = kDiffFields | kDiffDims | kDiffType | kDiffConvert | kDiffSizes;
     if (CmpTDImp(destinationTD, this, 0) & kOtherLayout) {
@@ -138,7 +138,7 @@ int32_t TDTypeBlockImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) c
     return GetEltTDImpPtr() ? GetEltTDImpPtr()->GetAlignment(target) : 1;
 }
 
-MgErr TDTypeBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDTypeBlockImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
@@ -273,7 +273,7 @@ MgErr TDRepeatedBlockImp::InflateDefData(void* datum, Bool32 keep, int32_t) cons
     return InflateElements(*GetEltTDImpPtr(), static_cast<uint8_t*>(datum), m_count, keep);
 }
 
-MgErr TDRepeatedBlockImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDRepeatedBlockImp::ResetToDefaultData(void* datum) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return InflateDefData(datum, kForNewDatum, kClearsFirst);
@@ -292,7 +292,7 @@ MgErr TDRepeatedBlockImp::DeflateData(OrNull<void*> start, void* end, Bool32 dis
     });
 }
 
-MgErr TDRepeatedBlockImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+MgErr TDRepeatedBlockImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
@@ -301,7 +301,7 @@ MgErr TDRepeatedBlockImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keep
     });
 }
 
-int32_t TDRepeatedBlockImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDRepeatedBlockImp::VerifyData(const void* datum, const JQContext* context) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
@@ -318,7 +318,7 @@ int32_t TDRepeatedBlockImp::DataShape(ShapeType shape) const
     return m_count && GetEltTDImpPtr() && GetEltTDImpPtr()->DataShape(shape) > 0;
 }
 
-int32_t TDRepeatedBlockImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDRepeatedBlockImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (!datum || (DataSizeCore(nullptr) && HasOneFlatSize(*GetEltTDImpPtr())))
         return int32_t(std::min<int64_t>(int64_t(m_count) * TDR(GetEltTDImpPtr()).FlatDataSize(writer, nullptr), INT32_MAX));
@@ -342,7 +342,7 @@ void TDRepeatedBlockImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data
         GetEltTDImpPtr()->WriteRun(writer, data, count * m_count);  // so many are in memory
 }
 
-MgErr TDRepeatedBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
+MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const bool otherBooleans = flags & kCopyToBooleanU16;
     if (!otherBooleans && !DataShape(kShapeHoldsHandles)) {
@@ -357,7 +357,7 @@ MgErr TDRepeatedBlockImp::CopyData(OrNull<const void*> source, OrNull<void*> des
     });
 }
 
-MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                               ConvertFlags flags) const
 {
     if (!destinationTD->IsRepeatedBlock()) {

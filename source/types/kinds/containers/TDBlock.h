@@ -15,8 +15,8 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     MgErr ConstructTD(TDDataReader* reader) override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return m_size > 0 ? m_size : 0; }
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsSizedBlock() const override { return true; }
 
@@ -64,7 +64,7 @@ private:
 
 class TDBlockContainerImp : public TDSingleContainerImp {
 public:
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 // Raw bytes with the size and alignment of another type. What the bytes refer to belongs to somebody else.
@@ -77,7 +77,7 @@ public:
     // Bytes that are handles in this process cannot travel: kArgErr.
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsTypeBlock() const override { return true; }
@@ -90,7 +90,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDVoidBlockImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 0; }
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override
     {
         return kNoErr;
     }
@@ -120,21 +120,21 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsRepeatedBlock() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
     int32_t DataShape(ShapeType shape) const override;
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
 
 private:
     int64_t FullSize(OrNull<ITargetPlatformAlignment*> target) const;
@@ -195,7 +195,7 @@ public:
 class TDWTypeBlock : public TDWOfKind<TDWBlockContainer, &TDImp::IsTypeBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWTypeBlock(const TDR& element, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDTypeBlockImp, element, label)) {}
+    TDWTypeBlock(const TDR& elementOrNone, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDTypeBlockImp, elementOrNone, label)) {}
 };
 
 class TDRTypeBlock : public TDROfKind<TDRBlockContainer, &TDImp::IsTypeBlock> {
@@ -206,7 +206,7 @@ public:
 class TDWVoidBlock : public TDWOfKind<TDWBlockContainer, &TDImp::IsVoidBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWVoidBlock(const TDR& element, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDVoidBlockImp, element, label)) {}
+    TDWVoidBlock(const TDR& elementOrNone, OrNull<const char*> label) : TDWOfKind(TDContaining(new TDVoidBlockImp, elementOrNone, label)) {}
 };
 
 class TDRVoidBlock : public TDROfKind<TDRBlockContainer, &TDImp::IsVoidBlock> {
@@ -217,8 +217,8 @@ public:
 class TDWRepeatedBlock : public TDWOfKind<TDWBlockContainer, &TDImp::IsRepeatedBlock> {
 public:
     using TDWOfKind::TDWOfKind;
-    TDWRepeatedBlock(uint32_t count, const TDR& element, OrNull<const char*> label)
-        : TDWOfKind(TDContaining(new TDRepeatedBlockImp(count), element, label))
+    TDWRepeatedBlock(uint32_t count, const TDR& elementOrNone, OrNull<const char*> label)
+        : TDWOfKind(TDContaining(new TDRepeatedBlockImp(count), elementOrNone, label))
     {
     }
     uint32_t GetRepeatCount() const { return m_td ? static_cast<const TDRepeatedBlockImp*>(m_td.Get())->GetRepeatCount() : 0; }

@@ -171,7 +171,7 @@ MgErr TDClusterImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
     return ForEachDatum([&](const TDImp& field, int32_t offset) { return field.InflateDefData(FieldAt(datum, offset), keep, clear); });
 }
 
-MgErr TDClusterImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDClusterImp::ResetToDefaultData(void* datum) const
 {
     return ForEachDatum([&](const TDImp& field, int32_t offset) { return field.ResetToDefaultData(FieldAt(datum, offset)); });
 }
@@ -195,12 +195,12 @@ int32_t TDClusterImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose
     return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.DeflateData(from, to, dispose); });
 }
 
-int32_t TDClusterImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+int32_t TDClusterImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     return ReleaseFields(start, end, [&](const TDImp& field, void* from, void* to) { return field.ShrinkData(from, to, keepElements); });
 }
 
-int32_t TDClusterImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDClusterImp::VerifyData(const void* datum, const JQContext* context) const
 {
     if (!DataShape(kShapeHoldsHandles))
         return 0;
@@ -212,7 +212,7 @@ int32_t TDClusterImp::VerifyData(OrNull<const void*> datum, const JQContext* con
 
 // Flattened data: that of the fields, without gaps.
 
-int32_t TDClusterImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDClusterImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (m_plainSize && writer->GetVersion() > kLastBooleanU16Version)
         return m_plainSize;
@@ -358,7 +358,7 @@ void TDClusterImp::ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t cou
 
 // Copies
 
-MgErr TDClusterImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
+MgErr TDClusterImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     if (flags & kCopyToBooleanU16)
         return CopyWithOtherBooleans(source, destination, flags, context);
@@ -380,7 +380,7 @@ MgErr TDClusterImp::CopyData(OrNull<const void*> source, OrNull<void*> destinati
 }
 
 // Booleans of the other kind have another size, so the destination has a layout of its own.
-MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
+MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const TDImpPtr mutated = CloneWithOtherBooleans(*this);
     if (!mutated)
@@ -393,7 +393,7 @@ MgErr TDClusterImp::CopyWithOtherBooleans(const void* source, OrNull<void*> dest
     });
 }
 
-MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+MgErr TDClusterImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (destinationTD->IsClust())
         return ConvertToCluster(*static_cast<const TDClusterImp*>(destinationTD), source, destination, flags);
@@ -414,7 +414,7 @@ MgErr TDClusterImp::ConvertToArray(const TDArrayImp& arrayTD, const void* source
     });
 }
 
-MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* source, OrNull<void*> destination, ConvertFlags flags) const
+MgErr TDClusterImp::ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const
 {
     if (cluster.GetNumElts() != GetNumElts()) {
         DBG_REPORT(kDWarn, "CopyDataConvert elts=" << cluster.GetNumElts() << ", eltsSrc=" << GetNumElts());

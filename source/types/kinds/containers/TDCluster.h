@@ -68,25 +68,25 @@ public:
     MgErr ConstructTD(TDDataReader* reader) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetEltOffset(uint32_t index, OrNull<ITargetPlatformAlignment*> target) const;  // 0 for an index outside
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     int32_t PlainSize() const override { return m_plainSize; }
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
     bool IsClust() const override { return true; }
     bool IsNumericClust() const override;
@@ -126,9 +126,9 @@ private:
     template <class Visit> MgErr ForEachField(Visit visit) const;
     template <class Visit> MgErr ForEachDatum(Visit visit) const;
     template <class Drop> int32_t ReleaseFields(OrNull<void*> start, void* end, Drop drop) const;
-    MgErr CopyWithOtherBooleans(const void* source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const;
+    MgErr CopyWithOtherBooleans(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const;
     MgErr ConvertToArray(const TDArrayImp& arrayTD, const void* source, UHandle* array, ConvertFlags flags) const;
-    MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, OrNull<void*> destination, ConvertFlags flags) const;
+    MgErr ConvertToCluster(const TDClusterImp& cluster, const void* source, void* destination, ConvertFlags flags) const;
 
     // Only a checked-in cluster keeps these. A writable one also changes through its elements.
     Offsets m_offsets;

@@ -97,7 +97,7 @@ int32_t TDContainerImp::UnephemeralizeElement(TDImpPtr& element, bool onlyAsk)
     return former;
 }
 
-int32_t TDContainerImp::ReportProblem(ArrayProblems problem, OrNull<const void*> datum, int32_t eltOffset) const
+int32_t TDContainerImp::ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const
 {
     DBG_REPORT(kDPrintf, "##VerifyData err " << DbgFmtHex(problem) << " at type=" << DbgFmtHex(GetTypeCode(), "0x%04x") << ", data="
                                              << DbgFmtPtr(datum) << ", eltOffset=" << DbgFmtHex(eltOffset));
@@ -132,10 +132,10 @@ MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& td)
     return Keep(td, [&](const TDImpPtr& kept) { m_element = kept; });
 }
 
-TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, OrNull<const char*> label)
+TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& elementOrNone, OrNull<const char*> label)
 {
     const TDImpPtr container = TDLabelled(td, label);
-    if (element && td->SetEltTD(element.GetTDImpPtr()))
+    if (elementOrNone && td->SetEltTD(elementOrNone.GetTDImpPtr()))
         throw std::bad_alloc();
     return container;
 }

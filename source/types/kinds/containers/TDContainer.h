@@ -28,7 +28,7 @@ protected:
     [[nodiscard]] MgErr FlatSizeWithElements(std::span<const TDImpPtr> elements, int32_t partsSize, int32_t* size, TDDataWriter* writer,
                                              OrNull<int32_t*> index) const;
     // What VerifyData does with a problem: reports it, with the place of the element, and returns it.
-    int32_t ReportProblem(ArrayProblems problem, OrNull<const void*> datum, int32_t eltOffset) const;
+    int32_t ReportProblem(ArrayProblems problem, const void* datum, int32_t eltOffset) const;
 };
 
 // A writable copy with booleans of the other kind: where CopyData puts data under kCopyToBooleanU16. Null: no memory
@@ -74,7 +74,7 @@ private:
 };
 
 // For builders: the new container with an element, which may be null, and a label. Throws std::bad_alloc.
-TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& element, OrNull<const char*> label);
+TDImpPtr TDContaining(TDSingleContainerImp* td, const TDR& elementOrNone, OrNull<const char*> label);
 
 class TDMultiContainerImp : public TDContainerImp {
 public:

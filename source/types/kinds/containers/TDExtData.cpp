@@ -44,7 +44,7 @@ bool TDExtDataImp::IsSameAs(const TDImp& other) const
 
 int32_t TDExtDataImp::CompareForSorting(const TDImp* other) const { return GetExtDataTypeKind() - KindOf(*other); }
 
-MgErr TDExtDataImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*>, OrNull<void*>, int32_t) const
+MgErr TDExtDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void*, void*, int32_t) const
 {
     return destinationTD->IsOleVariant() ? kArgErr : kNotSupportedErr;
 }
@@ -53,7 +53,7 @@ MgErr TDExtDataImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const
 
 void TDOleVariantImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDROleVariant, TDWOleVariant>(this, visitor); }
 
-MgErr TDOleVariantImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDOleVariantImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     ClearMem(destination, 4);
     return kNoErr;
@@ -104,19 +104,19 @@ MgErr TDExtInterfaceImp::InflateDefData(void*, int32_t, int32_t) const
     return Report(kDWarn, "IUnknown and IDispatch don't have data to inflate.", kArgErr);
 }
 
-MgErr TDExtInterfaceImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const
+MgErr TDExtInterfaceImp::ShrinkData(void* start, void* end, int32_t) const
 {
     return Report(kDWarn, "IUnknown and IDispatch don't have data to shrink.", 0);
 }
 
-MgErr TDExtInterfaceImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDExtInterfaceImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return Report(kDWarn, "IUnknown and IDsipatch don't have data to copy.", kArgErr);
 }
 
 bool TDExtInterfaceImp::IsFlatDataFixedSize() const { return Report(kDWarn, "IUnknown and IDispatch don't have a size.", false); }
 
-int32_t TDExtInterfaceImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDExtInterfaceImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     DBG_REPORT(kDWarn, "Unknown ExtDataTypeKind(" << GetExtDataTypeKind() << ")");
     return 0;

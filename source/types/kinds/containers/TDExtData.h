@@ -20,7 +20,7 @@ public:
     MgErr FlattenTDPartsForSaving(TDDataWriter* writer) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsExtData() const override { return true; }
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 // A datum is a handle, which is always null.
@@ -35,8 +35,8 @@ public:
     int32_t DefinedType(Bool32 fallback) const override { return 1; }
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override { return kFlatSize; }
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return kFlatSize; }
     bool IsFlatDataFixedSize() const override { return true; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kMemErr: nobody can read one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
@@ -54,9 +54,9 @@ public:
     int32_t DataShape(ShapeType shape) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return 0; }
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kCorruptErr, as for the next one
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;

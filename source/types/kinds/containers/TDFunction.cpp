@@ -243,25 +243,25 @@ static MgErr Refuse(const char* message, MgErr answer = kArgErr)
 int32_t TDFunctionImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target) const { return Refuse("What's the caller doing?", 0); }
 MgErr TDFunctionImp::InflateDefData(void*, int32_t, int32_t) const { return Refuse("InflateDefData makes no sense on a function TD!"); }
 MgErr TDFunctionImp::DeflateData(OrNull<void*> start, void* end, int32_t) const { return Refuse("DeflateData makes no sense on a function TD!", 0); }
-MgErr TDFunctionImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
+MgErr TDFunctionImp::ShrinkData(void* start, void* end, int32_t) const { return Refuse("ShrinkData makes no sense on a function TD!", 0); }
 
-int32_t TDFunctionImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDFunctionImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return Refuse("why are we flattening a function TD?", 0);
 }
 
 void TDFunctionImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const { reader->SetError(Refuse("ReadData makes no sense on a functions TD!")); }
 
-MgErr TDFunctionImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDFunctionImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return Refuse("CopyData makes no sense on a function TD!");
 }
 
-MgErr TDFunctionImp::CopyDataConvertCore(const TDImp*, OrNull<const void*>, OrNull<void*>, int32_t) const
+MgErr TDFunctionImp::CopyDataConvertCore(const TDImp*, const void*, void*, int32_t) const
 {
     return Refuse("CopyDataConvert makes no sense on a function TD!");
 }
-MgErr TDFunctionImp::ResetToDefaultData(OrNull<void*>) const { return Refuse("ResetToDefaultData makes no sense on a function TD!"); }
+MgErr TDFunctionImp::ResetToDefaultData(void*) const { return Refuse("ResetToDefaultData makes no sense on a function TD!"); }
 
 // References
 

@@ -60,12 +60,12 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
 
     // What a function type has besides its elements. Whoever changes it clears the hash.
     struct Pane {

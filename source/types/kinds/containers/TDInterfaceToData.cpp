@@ -45,7 +45,7 @@ uint32_t TDInterfaceToDataImp::CmpTD(const TDImp* other, int32_t, uint32_t) cons
     return other->IsInterfaceToData() && m_resizable == ::IsResizable(*other) ? 0 : uint32_t(kDiffType);
 }
 
-MgErr TDInterfaceToDataImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*>, OrNull<void*>, int32_t) const
+MgErr TDInterfaceToDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void*, void*, int32_t) const
 {
     if (destinationTD->IsInterfaceToData())
         return kNoErr;

@@ -12,7 +12,7 @@ void TDPtrImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRPtr, TDWPtr>(this, vi
 
 int32_t TDPtrImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-int32_t TDPtrImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDPtrImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return writer && HoldsPtrs(writer->GetVersion()) ? 4 : 0;
 }
@@ -25,7 +25,7 @@ void TDPtrImp::ReadDatum(JQDataReader* reader, OrNull<void*> datum) const
         ClearMem(datum, 4);
 }
 
-void TDPtrImp::WriteDatum(JQDataWriter* writer, const void* datum) const
+void TDPtrImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (HoldsPtrs(writer->GetVersion()))
         TDPlainWord::WriteDatum(writer, datum);

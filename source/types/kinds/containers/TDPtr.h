@@ -9,9 +9,9 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCPtr; }
     TDImpPtr NewInstance() const override { return new TDPtrImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override;
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsPtr() const override { return true; }
 };

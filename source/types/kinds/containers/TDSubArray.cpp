@@ -76,19 +76,19 @@ bool IsContiguousSubArray(const StridedDimension* dimension, int32_t dimensions,
 
 // Data
 
-int32_t TDSubArrayImp::ShrinkData(OrNull<void*> start, void* end, int32_t) const
+int32_t TDSubArrayImp::ShrinkData(void* start, void* end, int32_t) const
 {
     ClearMem(start, DataSizeCore(nullptr));
     return 0;
 }
 
-MgErr TDSubArrayImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDSubArrayImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
 }
 
-int32_t TDSubArrayImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDSubArrayImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return datum ? FlatSizeOfStrided(writer, StridedData(*this, datum)) : FlatSizeOfArrayType(writer, *this);
 }
@@ -106,7 +106,7 @@ void TDSubArrayImp::ReadDatum(JQDataReader* reader, OrNull<void*>) const
 
 void TDSubArrayImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const { WriteStrided(writer, StridedData(*this, datum)); }
 
-MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return ConvertArrayData(*this, source, destinationTD, destination, flags, kDWarn);
 }
@@ -115,10 +115,10 @@ MgErr TDSubArrayImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<cons
 
 void TDSubArrayImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRSubArray, TDWSubArray>(this, visitor); }
 
-TDRSubArray::TDRSubArray(int32_t dims, const TDR& element, OrNull<const char*> label)
+TDRSubArray::TDRSubArray(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label)
 {
     TDWSubArray view(label);
-    if (!view.SetNumDims(dims) && !(element && view.SetEltTD(element)))
+    if (!view.SetNumDims(dimensions) && !(elementOrNone && view.SetEltTD(elementOrNone)))
         m_td = view.CheckIn().GetTDImpPtr();
 }
 

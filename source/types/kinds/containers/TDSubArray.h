@@ -23,17 +23,17 @@ public:
     bool IsSubArrayOnly() const override { return true; }
     bool IsSubType() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override { return 0; }
+    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;  // kArgErr: data are read as arrays
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;  // as arrays
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 };
 
 class TDWSubArray : public TDWOfKind<TDWArrayBase, &TDImp::IsSubArrayOnly> {
@@ -45,7 +45,7 @@ public:
 class TDRSubArray : public TDROfKind<TDRArrayBase, &TDImp::IsSubArrayOnly> {
 public:
     using TDROfKind::TDROfKind;
-    TDRSubArray(int32_t dims, const TDR& element, OrNull<const char*> label = nullptr);  // all of them variable
+    TDRSubArray(int32_t dimensions, const TDR& elementOrNone, OrNull<const char*> label = nullptr);  // all of them variable
     explicit TDRSubArray(OrNull<const char*> label) : TDROfKind(TDWSubArray(label)) {}
     explicit TDRSubArray(const TDRArrayBase& source);  // a view of such an array; not checked in
 

@@ -26,12 +26,12 @@ static const TDR& ElementOf(const TDImp& td) { return static_cast<const TDMeasur
 
 // The type
 
-void TDMeasureDataImp::SetMDTElement(const TDR& element)
+void TDMeasureDataImp::SetMDTElement(const TDR& elementOrNone)
 {
-    if (!element || m_element.CmpTD(element, kCmpAnyTypedef))
+    if (!elementOrNone || m_element.CmpTD(elementOrNone, kCmpAnyTypedef))
         return;
     ClearHash();
-    m_element = TDR(element.GetTDImpPtr()->CheckIn());
+    m_element = TDR(elementOrNone.GetTDImpPtr()->CheckIn());
 }
 
 void TDWMeasureData::SetMDTElement(const TDR& element)
@@ -202,7 +202,7 @@ int32_t TDMeasureDataImp::GetAlignment(OrNull<ITargetPlatformAlignment*> target)
     return m_element ? m_element.GetTDImpPtr()->GetAlignment(target) : 0;
 }
 
-MgErr TDMeasureDataImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+MgErr TDMeasureDataImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     return m_element.ShrinkData(start, std::min<void*>(end, static_cast<uint8_t*>(start) + DataSizeCore(nullptr)), keepElements);
 }
@@ -234,13 +234,13 @@ MgErr TDMeasureDataImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) c
 }
 
 // Not field by field: the default interval of a waveform isn't that of a plain number.
-MgErr TDMeasureDataImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDMeasureDataImp::ResetToDefaultData(void* datum) const
 {
     m_element.DeflateDatum(datum, true);
     return InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
-MgErr TDMeasureDataImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDMeasureDataImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return AskManager([&](IMDTManagerForTDCore& manager) {
         return manager.CopyConvertMeasureData(source, destination, m_flavor, m_flavor, 0);
@@ -272,7 +272,7 @@ static MgErr ConvertDynamic(const TDMeasureDataImp& td, const void* source, cons
     return err ? err : plainTD.GetTDImpPtr()->CopyDataConvert(&destinationTD, &value, destination, flags);
 }
 
-MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                             ConvertFlags flags) const
 {
     if (destinationTD->IsMDT())
@@ -414,7 +414,7 @@ TDR SignalsTD(const TDR& dynamicTD) { return TDRMeasureData(dynamicTD).GetMDTEle
 
 TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kExpressDynamic, ExpressDynamicLayout()) {}
 
-int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+int32_t TDExpressDynamicImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                                          MgErr& err) const
 {
     if (sourceTD->IsArrayFloat64Wfms()) {

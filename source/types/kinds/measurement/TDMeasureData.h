@@ -39,7 +39,7 @@ public:
     MeasureDataFlavor GetFlavor() const { return m_flavor; }
     const TDR& GetMDTElement() const { return m_element; }  // the cluster, checked in
     // For one with other labels and typedefs. Another layout is ignored: it would not fit the data.
-    void SetMDTElement(const TDR& element);
+    void SetMDTElement(const TDR& elementOrNone);
     virtual TDImpPtr GetWaveformWave() const { return nullptr; }  // the type of a waveform's samples
 
     uint32_t ComputeHashValue() const override { return TDImp::ComputeHashValue() + m_flavor; }
@@ -61,15 +61,15 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override { return m_element.DeflateData(start, end, dispose); }
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override { return m_element.FlatDataSize(writer, datum); }
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return m_element.FlatDataSize(writer, datum); }
     bool IsFlatDataFixedSize() const override { return m_element.IsFlatDataFixedSize(); }
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     TDMeasureDataImp(MeasureDataFlavor flavor, const TDR& element) : m_flavor(flavor), m_element(element) {}
@@ -144,7 +144,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDExpressDynamicImp; }
     void Accept(ITDVisitor* visitor) override;
     bool IsExpressDynamic() const override { return true; }
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                         MgErr& err) const override;
 };
 

@@ -34,5 +34,5 @@ public:
         return CopyData(source, destination, flags, nullptr);
     }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override { ReadNoAddress(reader, datum); }
-    void WriteDatum(JQDataWriter* writer, const void* datum) const override { writer->WriteU32(0); }
+    void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override { writer->WriteU32(0); }
 };

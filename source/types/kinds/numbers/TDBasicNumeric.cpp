@@ -302,7 +302,7 @@ void TDBasicNumericImp::WriteFlat(const Endianizer* order, uint32_t, const uint8
 
 // Conversion
 
-bool TDBasicNumericImp::ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination, int32_t) const
+bool TDBasicNumericImp::ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination, int32_t) const
 {
     if (!destinationTD->IsBasicNumeric())
         return false;
@@ -310,13 +310,13 @@ bool TDBasicNumericImp::ConvertToNumeric(OrNull<const void*> source, const TDNum
     return true;
 }
 
-bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination,
+bool TDBasicNumericImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination,
                                            ConvertFlags flags) const
 {
     return sourceTD->IsBasicNumeric() && sourceTD->ConvertToNumeric(source, this, destination, flags);
 }
 
-MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                              ConvertFlags flags) const
 {
     if (destinationTD->HasEnum()) {
@@ -331,7 +331,7 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<
     return kNoErr;
 }
 
-uint64_t TDBasicNumericImp::ValueForEnum(const TDBasicNumericImp& enumTD, OrNull<const void*> source) const
+uint64_t TDBasicNumericImp::ValueForEnum(const TDBasicNumericImp& enumTD, const void* source) const
 {
     uint64_t value = 0;
     ConvertNum(GetTypeCode(), source, IsSigned() ? iQ : uQ, &value);

@@ -49,7 +49,7 @@ public:
     int32_t GetAlignment(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t PlainSize() const override;
     // Values of another enum are carried over by their items' texts, numbers into an enum are kept to its items.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
@@ -74,9 +74,9 @@ public:
     FXP Delta() const override;
     int16_t MaxBitPos() const override { return IsFloat() ? 0 : WordLength() - 1; }
     bool CopyAttributes(const TDImp* source, NumericAttributes what) override;
-    bool ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
                           ConvertFlags flags) const override;
-    bool ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
@@ -105,7 +105,7 @@ private:
     uint32_t CompareUnits(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareEnums(const TDBasicNumericImp& other, CmpFlags flags) const;
     uint32_t CompareRepresentation(const TDBasicNumericImp& other) const;
-    uint64_t ValueForEnum(const TDBasicNumericImp& enumTD, OrNull<const void*> source) const;
+    uint64_t ValueForEnum(const TDBasicNumericImp& enumTD, const void* source) const;
     uint32_t TranslateItem(const TDBasicNumericImp& enumTD, uint32_t item) const;
 
     TDEnumImpPtr m_enum;
@@ -161,7 +161,7 @@ public:
     using Base::Base;
     explicit TDWBasicNumericOf(OrNull<const char*> label = nullptr) : Base(TDLabelled(new TDBasicNumericOf<kCode>, label)) {}
     explicit TDWBasicNumericOf(const TDR& source) : Base(source.CloneOrCheckOut()) {}  // a writable copy
-    TDWBasicNumericOf(const TDWEnum& items, const char* label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
+    TDWBasicNumericOf(const TDWEnum& items, OrNull<const char*> label) requires(CanHaveEnum(TDTypeCode(kCode))) : TDWBasicNumericOf(label)
     {
         this->Imp()->SetEnum(items.GetImpPtr());
     }
@@ -173,15 +173,16 @@ template <int32_t kCode> class TDRBasicNumericOf : public TDROfKind<TDRBasicNume
 public:
     using Base::Base;
     TDRBasicNumericOf() = default;
-    explicit TDRBasicNumericOf(const char* label) : Base(TDWBasicNumericOf<kCode>(label)) {}
-    TDRBasicNumericOf(const TDRTypedef& typedefAttr, const char* label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
-    TDRBasicNumericOf(const TDREnum& items, const char* label, const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
+    explicit TDRBasicNumericOf(OrNull<const char*> label) : Base(TDWBasicNumericOf<kCode>(label)) {}
+    TDRBasicNumericOf(const TDRTypedef& typedefAttr, OrNull<const char*> label) : TDRBasicNumericOf(gNullEnumImpPtr, label, typedefAttr) {}
+    TDRBasicNumericOf(const TDREnum& items, OrNull<const char*> label,
+                      const TDRTypedef& typedefAttr = TDRTypedef()) requires(CanHaveEnum(TDTypeCode(kCode)))
         : TDRBasicNumericOf(items.GetImpPtr(), label, typedefAttr)
     {
     }
 
 private:
-    TDRBasicNumericOf(const TDEnumImpPtr& items, const char* label, const TDRTypedef& typedefAttr)
+    TDRBasicNumericOf(const TDEnumImpPtr& items, OrNull<const char*> label, const TDRTypedef& typedefAttr)
     {
         TDWBasicNumericOf<kCode> td(label);
         td.Imp()->SetEnum(items);

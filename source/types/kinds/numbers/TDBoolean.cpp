@@ -27,7 +27,7 @@ MgErr TDWBoolean::SetBooleanMark(bool mark)
 
 // Flattened data
 
-int32_t TDBooleanImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDBooleanImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return writer->GetVersion() > kLastBooleanU16Version ? 1 : 2;
 }
@@ -62,7 +62,7 @@ void TDBooleanImp::WriteRun(JQDataWriter* writer, OrNull<const void*> data, int3
 
 // Copies
 
-MgErr TDBooleanImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
+MgErr TDBooleanImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     const uint8_t value = *static_cast<const uint8_t*>(source);
     if (flags & kCopyToBooleanU16)
@@ -72,13 +72,13 @@ MgErr TDBooleanImp::CopyData(OrNull<const void*> source, OrNull<void*> destinati
     return kNoErr;
 }
 
-MgErr TDBooleanU16Imp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDBooleanU16Imp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<uint8_t*>(destination) = (*static_cast<const uint16_t*>(source) & kTrueU16) != 0;
     return kNoErr;
 }
 
-MgErr TDBooleanImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
+MgErr TDBooleanImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
     return destinationTD->IsBool() ? CopyData(source, destination, 0, nullptr) : RefuseConversion(this, destinationTD, "0x%04x");
 }

@@ -7,7 +7,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCBoolean; }
     TDImpPtr NewInstance() const override { return new TDBooleanImp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 1; }
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
     // Data of versions with the old booleans hold only one at a time.
     int32_t PlainSize() const override { return 1; }
@@ -15,8 +15,8 @@ public:
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBool() const override { return true; }
@@ -28,7 +28,7 @@ public:
     TDImpPtr NewInstance() const override { return new TDBooleanU16Imp; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 2; }
     bool IsFlatDataFixedSize() const override { return true; }
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;  // into one byte
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;  // into one byte
     int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;
     void Accept(ITDVisitor* visitor) override;
     bool IsBoolU16() const override { return true; }

@@ -270,16 +270,16 @@ MgErr TDFixedPointImp::ConstructTD(TDDataReader* reader)
     return reader->GetError();
 }
 
-void TDFixedPointImp::ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm)
+void TDFixedPointImp::ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag)
 {
     FXP values[] = {m_min, m_max, m_delta};
-    if (rangeForm == kRangeAsDoubles) {
+    if (rangeFlag == kRangeAsDoubles) {
         for (FXP& value : values)
             value = FXP::InitFromFloat64(reader->ReadF64());
-    } else if (rangeForm == kRangeAsFixedPoint && (formVersion != 0 || m_wl > kMaxWordLength)) {
+    } else if (rangeFlag == kRangeAsFixedPoint && (formVersion != 0 || m_wl > kMaxWordLength)) {
         for (FXP& value : values)
             value = ReadValue(reader);
-    } else if (rangeForm == kRangeAsFixedPoint) {
+    } else if (rangeFlag == kRangeAsFixedPoint) {
         for (FXP& value : values)
             value = FXP::InitFromBits(reader->ReadU64(), m_wl, m_iwl, IsSigned() && &value != &values[2]);
     }
@@ -404,9 +404,9 @@ MgErr TDFixedPointImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) co
     return err;
 }
 
-MgErr TDFixedPointImp::ResetToDefaultData(OrNull<void*> datum) const { return InflateDefData(datum, kForNewDatum, kClearsFirst); }
+MgErr TDFixedPointImp::ResetToDefaultData(void* datum) const { return InflateDefData(datum, kForNewDatum, kClearsFirst); }
 
-MgErr TDFixedPointImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDFixedPointImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     MoveBlock(source, destination, DataSizeCore(nullptr));
     return kNoErr;
@@ -474,7 +474,7 @@ static uint32_t ItemsOf(const TDNumericImp& td)
     return td.HasEnum() ? uint32_t(static_cast<const TDBasicNumericImp&>(td).GetEnum()->GetNumStrings()) : 0;
 }
 
-bool TDFixedPointImp::ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
+bool TDFixedPointImp::ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
                                        ConvertFlags flags) const
 {
     if (destinationTD->IsFixedPoint())
@@ -495,7 +495,7 @@ bool TDFixedPointImp::ConvertToNumeric(OrNull<const void*> source, const TDNumer
     return true;
 }
 
-bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination,
+bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination,
                                          ConvertFlags flags) const
 {
     const bool overflowed = sourceTD->IsFixedPoint() && static_cast<const TDFixedPointImp*>(sourceTD)->GetOverflowStatus(source);
@@ -503,7 +503,7 @@ bool TDFixedPointImp::ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<co
     return true;
 }
 
-MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDFixedPointImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                            ConvertFlags flags) const
 {
     if (ConvertDatum(destinationTD, source, destination, flags))

@@ -46,10 +46,10 @@ public:
     int32_t DefinedType(Bool32 fallback) const override;
     // The default value is 0, or what is nearest to it in the range.
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     int32_t CompareForSorting(const TDImp* other) const override;
 
@@ -68,9 +68,9 @@ public:
     bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) override;
     void SetNumericAttributesFromFXP(OrNull<const ICompilerTargetInfo*> target, const FXP& value);
     // Rounded to the nearest value, ties to the even one, and kept to the destination's range.
-    bool ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
+    bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
                           ConvertFlags flags) const override;
-    bool ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareData(const void* a, const void* b) const override;  // a value without overflow comes first
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const override;
     int32_t DecimalDigitsForAutoPrecision() const override;
@@ -124,7 +124,7 @@ private:
     bool HasEncodingOf(const TDFixedPointImp& other) const;
     bool HoldsAllOf(const TDFixedPointImp& other) const;
     void SetRange(const FXP& min, const FXP& max, const FXP& delta);
-    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeForm);
+    void ReadRange(TDDataReader* reader, int32_t formVersion, int32_t rangeFlag);
     // Data are kept to the range when they are read.
     uint32_t FlatDatumSize(const Endianizer* order, uint32_t versionOrNewest) const override;
     void ReadFlat(const Endianizer* order, const uint8_t* flat, uint8_t* data, int32_t count) const override;

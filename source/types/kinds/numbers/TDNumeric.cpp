@@ -40,7 +40,7 @@ bool TDNumericImp::CopyAttributes(const TDImp* source, NumericAttributes what)
     return what & 3;
 }
 
-bool TDNumericImp::ConvertDatum(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+bool TDNumericImp::ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (!destinationTD->IsNumeric())
         return false;
@@ -52,7 +52,7 @@ int32_t TDNumericImp::FirstDigitPos(double value) { return value == 0 ? 0 : int3
 
 // Flattened data
 
-int32_t TDNumericImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDNumericImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return FlatDatumSize(writer->GetEndianizer(), writer->GetVersion());
 }
@@ -89,17 +89,17 @@ TDRUnits TDRNumeric::GetUnits() const
     return TDRUnits(units ? units->CheckIn() : nullptr);
 }
 
-bool TDRNumeric::ConvertToNumeric(OrNull<const void*> source, const TDRNumeric& destinationTD, OrNull<void*> destination, ConvertFlags flags) const
+bool TDRNumeric::ConvertToNumeric(const void* source, const TDRNumeric& destinationTD, void* destination, ConvertFlags flags) const
 {
     return m_td && destinationTD && Imp()->ConvertToNumeric(source, destinationTD.Imp(), destination, flags);
 }
 
-bool TDRNumeric::ConvertFromNumeric(const TDRNumeric& sourceTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+bool TDRNumeric::ConvertFromNumeric(const TDRNumeric& sourceTD, const void* source, void* destination, ConvertFlags flags) const
 {
     return m_td && sourceTD && Imp()->ConvertFromNumeric(sourceTD.Imp(), source, destination, flags);
 }
 
-void TDRNumeric::GetNumericRepresentation(const TDR& outputTD, OrNull<void*> output) const
+void TDRNumeric::GetNumericRepresentation(const TDR& outputTD, void* output) const
 {
     if (m_td)
         Imp()->GetNumericRepresentation(outputTD, output);
@@ -126,7 +126,7 @@ TDRNumeric MakeNumRepTD()
     return TDRNumeric(TDWUInt32(items, "Numeric Representation"));
 }
 
-void TDNumericImp::GetNumericRepresentation(const TDR& outputTD, OrNull<void*> output) const
+void TDNumericImp::GetNumericRepresentation(const TDR& outputTD, void* output) const
 {
     if (!outputTD.IsNumeric()) {
         DBG_REPORT(kDWarn, "Output of numeric representation must be a numeric");

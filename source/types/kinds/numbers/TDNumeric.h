@@ -15,7 +15,7 @@ class TDNumericImp : public TDImp {
 public:
     bool IsNumeric() const override { return true; }
 
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return true; }
     void ReadRun(JQDataReader* reader, OrNull<void*> data, int32_t count) const override;  // zeros after an error
     void WriteRun(JQDataWriter* writer, OrNull<const void*> data, int32_t count) const override;
@@ -49,9 +49,9 @@ public:
     virtual bool SetNumericAttributesFromData(OrNull<const ICompilerTargetInfo*> target, const TDImp* sourceTD, const void* datum) { return false; }
 
     // A value from or to another type. False: that is for the other type to do.
-    virtual bool ConvertToNumeric(OrNull<const void*> source, const TDNumericImp* destinationTD, OrNull<void*> destination,
+    virtual bool ConvertToNumeric(const void* source, const TDNumericImp* destinationTD, void* destination,
                                   ConvertFlags flags) const = 0;
-    virtual bool ConvertFromNumeric(const TDNumericImp* sourceTD, OrNull<const void*> source, OrNull<void*> destination,
+    virtual bool ConvertFromNumeric(const TDNumericImp* sourceTD, const void* source, void* destination,
                                     ConvertFlags flags) const = 0;
 
     virtual int32_t CompareData(const void* a, const void* b) const = 0;  // negative, 0 or positive
@@ -59,12 +59,12 @@ public:
     virtual int32_t MSDecimalDigitPos(OrNull<const void*> datum) const = 0;
     virtual int32_t DecimalDigitsForAutoPrecision() const = 0;
     // Stores the item of MakeNumRepTD's enum that names this type in a number of any type.
-    void GetNumericRepresentation(const TDR& outputTD, OrNull<void*> output) const;
+    void GetNumericRepresentation(const TDR& outputTD, void* output) const;
 
 protected:
     using TDImp::TDImp;
     // By whichever of the two types can. False, and nothing: the other one is no number.
-    bool ConvertDatum(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const;
+    bool ConvertDatum(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const;
     static int32_t FirstDigitPos(double value);
 
     // Flattened data, which are read in the form of the newest version.
@@ -89,12 +89,12 @@ public:
     TDRUnits GetUnits() const;  // null for a number without; a null reference answers the dimensionless unit
 
     // With flags 8 a fixed-point destination does not note an overflow.
-    bool ConvertToNumeric(OrNull<const void*> source, const TDRNumeric& destinationTD, OrNull<void*> destination, ConvertFlags flags) const;
-    bool ConvertFromNumeric(const TDRNumeric& sourceTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const;
+    bool ConvertToNumeric(const void* source, const TDRNumeric& destinationTD, void* destination, ConvertFlags flags) const;
+    bool ConvertFromNumeric(const TDRNumeric& sourceTD, const void* source, void* destination, ConvertFlags flags) const;
     int32_t CompareData(const void* a, const void* b) const { return m_td ? Imp()->CompareData(a, b) : 0; }
     int32_t MSDecimalDigitPos(OrNull<const void*> datum) const { return m_td ? Imp()->MSDecimalDigitPos(datum) : 0; }
     int32_t DecimalDigitsForAutoPrecision() const { return m_td ? Imp()->DecimalDigitsForAutoPrecision() : 0; }
-    void GetNumericRepresentation(const TDR& outputTD, OrNull<void*> output) const;
+    void GetNumericRepresentation(const TDR& outputTD, void* output) const;
 };
 
 class TDWNumeric : public TDWOfKind<TDW, &TDImp::IsNumeric> {

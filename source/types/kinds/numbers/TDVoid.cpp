@@ -11,7 +11,7 @@ const TDR& GetVoidTD()
 
 void TDVoidImp::Accept(ITDVisitor* visitor) { TDAcceptAs<TDRVoid, TDWVoid>(this, visitor); }
 
-MgErr TDVoidImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*>, OrNull<void*>, int32_t) const
+MgErr TDVoidImp::CopyDataConvertCore(const TDImp* destinationTD, const void*, void*, int32_t) const
 {
     if (destinationTD->IsVoid())
         return kNoErr;

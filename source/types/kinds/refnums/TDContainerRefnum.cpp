@@ -27,7 +27,7 @@ int32_t TDContainerRefnumImp::MutateBooleanTD(TDImpPtr* td, Bool32 toU16)
     return MutateBooleanTDImpPtr(&record, toU16) && !TDWContainerRefnum(*td).SetContainedType(TDR(record));
 }
 
-MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDContainerRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                                 ConvertFlags flags) const
 {
     if ((IsQueueRef() || IsNotifierRef()) && (flags & kConvertForProbe) && destinationTD->IsStringOnly() && gCopyDSMechToStringForProbeFunc)

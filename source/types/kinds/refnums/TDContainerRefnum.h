@@ -13,7 +13,7 @@ public:
     bool IsRefnumWithSubType() const override { return !IsDataLogRef(); }
     bool IsDataLogFileRefType() const override { return IsDataLogRef() && GetDAZu() && GetDAZu()->IsDataLogFileRefType(); }
     int32_t MutateBooleanTD(TDImpPtr* td, Bool32 toU16) override;  // only in the records of datalog files
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     using TDRefnumImp::TDRefnumImp;

@@ -151,7 +151,7 @@ uint32_t TDDotNetRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags
     return CompareOMIds(GetDAZu().Get(), other->GetDAZu().Get(), flags & kCmpConvertible, false);
 }
 
-MgErr TDDotNetRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const
+MgErr TDDotNetRefnumImp::CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const
 {
     constexpr uint32_t kNoObject = 0;
     const bool leaves = context && GetContext() && context != GetContext();
@@ -168,10 +168,10 @@ TDOMIdImpPtr TDDotNetDAZuFactory::CreateNewInstance(RefnumKind, OrNull<const JQC
     return nullptr;
 }
 
-TDImpPtr TDDotNetRefnumFactory::CreateNewInstance(TDOMIdImpPtr daZu, OrNull<const JQContext*> context)
+TDImpPtr TDDotNetRefnumFactory::CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context)
 {
-    if (daZu || context)
-        return new TDDotNetRefnumImp(daZu ? daZu : TDOMIdImpPtr(new TDDotNetDAZuImp(context)));
+    if (daZuOrNone || context)
+        return new TDDotNetRefnumImp(daZuOrNone ? daZuOrNone : TDOMIdImpPtr(new TDDotNetDAZuImp(context)));
     DBG_REPORT(kDWarnInternal, "Must supply a JQContext for a .NET refnum");
     return nullptr;
 }

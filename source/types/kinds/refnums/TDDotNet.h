@@ -61,7 +61,7 @@ public:
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsDotNetRef() const override { return true; }
     // Objects stay in their context: elsewhere the refnum is 0.
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
 };
 
 class TDRDotNetRefnum : public TDROfKind<TDRRefnum, &TDImp::IsDotNetRef> {
@@ -83,7 +83,7 @@ public:
 };
 class TDDotNetRefnumFactory final : public TDRefnumFactory {
 public:
-    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZu, OrNull<const JQContext*> context) override;
+    TDImpPtr CreateNewInstance(TDOMIdImpPtr daZuOrNone, OrNull<const JQContext*> context) override;
 };
 inline constinit TDDotNetDAZuFactory gDotNetDAZuFactory;
 inline constinit TDDotNetRefnumFactory gDotNetRefnumFactory;

@@ -17,10 +17,10 @@ void TDJQObjDAZuImp::SetClassID(int16_t classId)
     m_classCode = classId;
 }
 
-void TDJQObjDAZuImp::SetExternalKind(QuadChar kind)
+void TDJQObjDAZuImp::SetExternalKind(QuadChar externalKindOrNone)
 {
     ClearHash();
-    m_externalKind = kind;
+    m_externalKind = externalKindOrNone;
 }
 
 MgErr TDJQObjDAZuImp::SetQualifiedName(const QualifiedName& name)

@@ -14,8 +14,8 @@ enum JQObjClass : int16_t {
 
 class TDJQObjDAZuImp : public TDContainerDAZuBaseImp {
 public:
-    explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& element = gNullImpPtr, QuadChar externalKind = 0, const QualifiedName& name = {})
-        : TDContainerDAZuBaseImp(kRefJQObj, element), m_classCode(classId), m_externalKind(externalKind), m_name(name)
+    explicit TDJQObjDAZuImp(int16_t classId, const TDImpPtr& element = gNullImpPtr, QuadChar externalKindOrNone = 0, const QualifiedName& name = {})
+        : TDContainerDAZuBaseImp(kRefJQObj, element), m_classCode(classId), m_externalKind(externalKindOrNone), m_name(name)
     {
     }
 
@@ -23,7 +23,7 @@ public:
     QuadChar GetExternalKind() const { return m_externalKind; }  // of a class from outside, such as 'QMRT'
     const QualifiedName& GetQualifiedName() const { return m_name; }
     void SetClassID(int16_t classId);
-    void SetExternalKind(QuadChar kind);
+    void SetExternalKind(QuadChar externalKindOrNone);
     [[nodiscard]] MgErr SetQualifiedName(const QualifiedName& name);
     bool IsRecursiveType() const;
 

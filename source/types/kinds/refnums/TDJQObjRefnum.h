@@ -31,8 +31,8 @@ class TDWJQObjRefnum : public TDWOfKind<TDWContainerRefnum, &TDImp::IsJQObjRef> 
 public:
     using TDWOfKind::TDWOfKind;
     // A void type is none.
-    explicit TDWJQObjRefnum(int16_t classId, const TDR& type = TDR(), OrNull<const char*> label = nullptr)
-        : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classId, type.IsVoid() ? gNullImpPtr : type.GetTDImpPtr()), label))
+    explicit TDWJQObjRefnum(int16_t classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
+        : TDWOfKind(TDLabelled(new TDJQObjRefnumImp(classId, typeOrNone.IsVoid() ? gNullImpPtr : typeOrNone.GetTDImpPtr()), label))
     {
     }
 };
@@ -40,8 +40,8 @@ public:
 class TDRJQObjRefnum : public TDROfKind<TDRContainerRefnum, &TDImp::IsJQObjRef> {
 public:
     using TDROfKind::TDROfKind;
-    explicit TDRJQObjRefnum(int16_t classId, const TDR& type = TDR(), OrNull<const char*> label = nullptr)
-        : TDROfKind(TDWJQObjRefnum(classId, type, label))
+    explicit TDRJQObjRefnum(int16_t classId, const TDR& typeOrNone = TDR(), OrNull<const char*> label = nullptr)
+        : TDROfKind(TDWJQObjRefnum(classId, typeOrNone, label))
     {
     }
     TDRJQObjDAZu GetJQObjDAZu() const { return TDRJQObjDAZu(GetDAZu()); }

@@ -117,7 +117,7 @@ int32_t TDROMId::Accept(ITDVisitor* visitor) const
     return m_id.IsValid();
 }
 
-TDTraverseValue TDWOMId::SetContext(const JQContext* context)
+TDTraverseValue TDWOMId::SetContext(OrNull<const JQContext*> context)
 {
     if (!m_id)
         return kTDTraverseOn;

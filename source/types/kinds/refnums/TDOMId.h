@@ -101,7 +101,7 @@ class TDWOMId;
 class TDROMId {
 public:
     TDROMId() = default;
-    explicit TDROMId(const TDOMIdImp* id) : m_id(const_cast<TDOMIdImp*>(id)) {}
+    explicit TDROMId(OrNull<const TDOMIdImp*> id) : m_id(const_cast<TDOMIdImp*>(id)) {}
     explicit TDROMId(const TDOMIdImpPtr& id) : m_id(id) {}  // as it is, without check-in
     // A copy of a writable reference is the checked-in equal of its OM id.
     TDROMId(const TDWOMId& id);
@@ -131,7 +131,7 @@ public:
     explicit TDWOMId(const TDOMIdImpPtr& id) : TDROMId(id && !id->IsCheckedIn() ? id : gNullDAZuImpPtr) {}
 
     TDROMId CheckIn() const { return m_id ? TDROMId(m_id->CheckIn()) : TDROMId(); }
-    TDTraverseValue SetContext(const JQContext* context);  // also of the descriptors inside
+    TDTraverseValue SetContext(OrNull<const JQContext*> context);  // also of the descriptors inside
 };
 
 inline TDROMId& TDROMId::operator=(const TDWOMId& id) { return *this = TDROMId(id); }

@@ -113,9 +113,9 @@ MgErr TDRCRefnumImp::SetTagTD(const TDImpPtr& tag)
     return err ? err : GiveUserDataToTag();
 }
 
-MgErr TDRCRefnumImp::SetDAZu(const TDOMIdImpPtr& daZu)
+MgErr TDRCRefnumImp::SetDAZu(const TDOMIdImpPtr& daZuOrNone)
 {
-    const MgErr err = TDRefnumImp::SetDAZu(daZu);
+    const MgErr err = TDRefnumImp::SetDAZu(daZuOrNone);
     return err ? err : GiveUserDataToTag();
 }
 
@@ -279,7 +279,7 @@ void TDRCRefnumImp::WriteName(JQDataWriter* writer, OrNull<const void*> datum) c
 // Old versions had no names.
 static bool HasNames(uint32_t version) { return version > 0x06001FFF; }
 
-int32_t TDIORefnumImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDIORefnumImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return writer && !HasNames(writer->GetVersion()) ? 4 : TDRCRefnumImp::FlatDataSize(writer, datum);
 }

@@ -40,7 +40,7 @@ public:
     // former user data are still there.
     [[nodiscard]] MgErr SetUserData(OrNull<const JqVariant*> data);
     [[nodiscard]] MgErr SetTagTD(const TDImpPtr& tag);
-    MgErr SetDAZu(const TDOMIdImpPtr& daZu) override;
+    MgErr SetDAZu(const TDOMIdImpPtr& daZuOrNone) override;
 
     uint32_t ComputeHashValue() const override;
     MgErr GetFlatSizeForSaving(int32_t* size, TDDataWriter* writer, OrNull<int32_t*> index) const override;
@@ -79,7 +79,7 @@ private:
 
 class TDIORefnumImp : public TDRCRefnumImp {
 public:
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }

@@ -15,14 +15,14 @@ static const TDRefnumImp& Refnum(const TDImp& td) { return static_cast<const TDR
 
 // The OM id
 
-MgErr TDRefnumImp::SetDAZu(const TDOMIdImpPtr& daZu)
+MgErr TDRefnumImp::SetDAZu(const TDOMIdImpPtr& daZuOrNone)
 {
-    if (daZu && m_daZu && daZu->GetKind() != m_daZu->GetKind()) {
+    if (daZuOrNone && m_daZu && daZuOrNone->GetKind() != m_daZu->GetKind()) {
         DBG_REPORT(kDWarnInternal, "Can't replace an DAZu with one of a different refnum kind.");
         return kArgErr;
     }
     ClearHash();
-    m_daZu = daZu;
+    m_daZu = daZuOrNone;
     return kNoErr;
 }
 
@@ -177,7 +177,7 @@ int32_t TDRefnumImp::CompareForSorting(const TDImp* other) const
 
 int32_t TDRefnumImp::DefinedType(Bool32) const { return uint16_t(GetDAZuKind()) < kRefNone; }
 
-int32_t TDRefnumImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDRefnumImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (!datum || !IsRefnumTag())
         return 4;
@@ -204,7 +204,7 @@ void TDRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) co
     writer->WriteU32(refnum && others ? others->Sent(TDR(this), refnum) : refnum);
 }
 
-MgErr TDRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDRefnumImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<uint32_t*>(destination) = *static_cast<const uint32_t*>(source);
     return kNoErr;
@@ -220,7 +220,7 @@ static MgErr RefuseKind(int16_t source, RefnumKind destination)
     return kArgErr;
 }
 
-MgErr TDRefnumImp::ConvertToRefnum(const TDRefnumImp& destinationTD, OrNull<const void*> source, OrNull<void*> destination) const
+MgErr TDRefnumImp::ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const
 {
     const int16_t from = GetDAZuKind(), to = destinationTD.GetDAZuKind();
     if (from != kRefGeneric && from != to)
@@ -246,7 +246,7 @@ MgErr TDRefnumImp::ConvertToSession(const TDImp& destinationTD, OrNull<const voi
     return kNoErr;
 }
 
-MgErr TDRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+MgErr TDRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     const TDTypeCode to = destinationTD->GetTypeCode();
     if (IsRefnumTag() && (to == kTCString || to == kTCTag))

@@ -9,7 +9,7 @@ public:
     const TDOMIdImpPtr& GetDAZu() const { return m_daZu; }
     RefnumKind GetDAZuKind() const { return m_daZu ? m_daZu->GetKind() : kRefNone; }
     // kArgErr: of another kind than the one it has.
-    virtual MgErr SetDAZu(const TDOMIdImpPtr& daZu);
+    virtual MgErr SetDAZu(const TDOMIdImpPtr& daZuOrNone);
     virtual uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const { return 0; }  // CmpTD with one of the same kind
 
     uint32_t ComputeHashValue() const override;
@@ -32,13 +32,13 @@ public:
 
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override { return 4; }
     int32_t DefinedType(Bool32 fallback) const override;
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return !IsRefnumTag() && !IsUDClassInst(); }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // To refnums of the same kind and to integers; those of kRefGeneric go to every kind, tags also to their name.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     explicit TDRefnumImp(const TDOMIdImpPtr& daZu) : m_daZu(daZu) {}
@@ -49,7 +49,7 @@ protected:
     uint32_t CmpDAZuTD(const TDRefnumImp& other, CmpFlags flags, bool skipTags = false) const;
 
 private:
-    MgErr ConvertToRefnum(const TDRefnumImp& destinationTD, OrNull<const void*> source, OrNull<void*> destination) const;
+    MgErr ConvertToRefnum(const TDRefnumImp& destinationTD, const void* source, void* destination) const;
     MgErr ConvertToSession(const TDImp& destinationTD, OrNull<const void*> source, void* destination, ConvertFlags flags) const;
 
     TDOMIdImpPtr m_daZu;

@@ -18,7 +18,7 @@ uint32_t TDIVIRefnumImp::RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) c
     return related ? (result & ~kDiffClass) | kDiffConvert : result;
 }
 
-int32_t TDUserDefinedRefnumImp::CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+int32_t TDUserDefinedRefnumImp::CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                                             MgErr& err) const
 {
     const TDTypeCode from = sourceTD->GetTypeCode();

@@ -41,7 +41,7 @@ public:
     }
     explicit TDUserDefinedRefnumImp(const TDOMIdImpPtr& daZu) : TDUDRefnumImp(daZu) {}
     TDImpPtr NewInstance() const override { return new TDUserDefinedRefnumImp; }
-    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, OrNull<const void*> source, void* destination, ConvertFlags flags,
+    int32_t CopyDataConvertDestOverride(const TDImp* sourceTD, const void* source, void* destination, ConvertFlags flags,
                                         MgErr& err) const override;
     void Accept(ITDVisitor* visitor) override;
     bool IsUserDefinedRef() const override { return true; }

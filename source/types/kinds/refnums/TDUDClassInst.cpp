@@ -273,7 +273,7 @@ MgErr TDUDClassInstImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) c
     return Classes().TakeDefault(TDR(this), datum);
 }
 
-MgErr TDUDClassInstImp::ResetToDefaultData(OrNull<void*> datum) const { return Classes().ResetToDefaultData(TDR(this), datum); }
+MgErr TDUDClassInstImp::ResetToDefaultData(void* datum) const { return Classes().ResetToDefaultData(TDR(this), datum); }
 
 MgErr TDUDClassInstImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const
 {
@@ -285,7 +285,7 @@ MgErr TDUDClassInstImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispo
     return 0;
 }
 
-MgErr TDUDClassInstImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+MgErr TDUDClassInstImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     int32_t released = 0;
     for (auto* instance = static_cast<void**>(start); !keepElements && instance < end; ++instance)
@@ -293,7 +293,7 @@ MgErr TDUDClassInstImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepEl
     return released;
 }
 
-int32_t TDUDClassInstImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDUDClassInstImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return Classes().FlatDataSize(TDR(this), writer, datum);
 }
@@ -306,12 +306,12 @@ void TDUDClassInstImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> datu
     writer->SetError(Classes().WriteData(TDR(this), writer, datum ? datum : &kNone));
 }
 
-MgErr TDUDClassInstImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDUDClassInstImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return Classes().CopyData(TDR(this), source, destination, context);
 }
 
-MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDUDClassInstImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                             ConvertFlags flags) const
 {
     return Classes().CopyDataConvert(TDR(this), TDR(destinationTD), source, destination, flags);

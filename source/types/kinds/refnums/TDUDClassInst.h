@@ -100,19 +100,19 @@ public:
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override;
     bool IsUDClassInst() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override { return 0; }
+    int32_t VerifyData(const void* datum, const JQContext* context) const override { return 0; }
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DefinedType(Bool32 fallback) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // without dispose they become defaults
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;  // also takes over what its class has become
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // also takes over what its class has become
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, OrNull<const TDImp*> other, TDImp** result) const override;
 };
 

@@ -23,7 +23,7 @@ static MgErr FlattenTo(std::string& flat, OrNull<const JqVariant*> data)
 
 TDUserData::~TDUserData() { JqVariantDestroy(m_data); }
 
-MgErr TDUserData::Take(JqVariant* data)
+MgErr TDUserData::Take(OrNull<JqVariant*> data)
 {
     std::string flat;
     const MgErr err = FlattenTo(flat, data);
@@ -46,7 +46,7 @@ int32_t TDUserData::Compare(const TDUserData& other) const { return m_data || ot
 
 // It is saved like a datum of the variant type.
 
-int32_t TDUserData::FlatSize(OrNull<JQDataWriter*> writer) const { return GetJqVariantTD().FlatDataSize(writer, &m_data); }
+int32_t TDUserData::FlatSize(JQDataWriter* writer) const { return GetJqVariantTD().FlatDataSize(writer, &m_data); }
 
 MgErr TDUserData::Flatten(JQDataWriter* writer) const
 {

@@ -25,12 +25,12 @@ public:
     bool IsSameAs(const TDUserData& other) const { return m_flat == other.m_flat; }
     int32_t CompareForSorting(const TDUserData& other) const { return m_flat.compare(other.m_flat); }
 
-    int32_t FlatSize(OrNull<JQDataWriter*> writer) const;
+    int32_t FlatSize(JQDataWriter* writer) const;
     [[nodiscard]] MgErr Flatten(JQDataWriter* writer) const;
     [[nodiscard]] MgErr UnFlatten(JQDataReader* reader);
 
 private:
-    MgErr Take(JqVariant* data);
+    MgErr Take(OrNull<JqVariant*> data);
 
     JqVariant* m_data = nullptr;
     std::string m_flat;  // the same data; empty without any

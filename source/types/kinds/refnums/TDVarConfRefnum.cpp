@@ -126,7 +126,7 @@ static int32_t CountRecords(OrNull<UHandle> block)
     return count;
 }
 
-int32_t TDVarConfRefnumImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDVarConfRefnumImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const void* const block = *static_cast<const void* const*>(datum);
     if (!block || DSIsValidHandle(block))
@@ -151,12 +151,12 @@ MgErr TDVarConfRefnumImp::DeflateData(OrNull<void*> start, void* end, Bool32 dis
     return released;
 }
 
-MgErr TDVarConfRefnumImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+MgErr TDVarConfRefnumImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     return keepElements ? 0 : DeflateData(start, end, true);
 }
 
-MgErr TDVarConfRefnumImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDVarConfRefnumImp::ResetToDefaultData(void* datum) const
 {
     (void)DeflateData(datum, static_cast<UHandle*>(datum) + 1, false);
     return kNoErr;
@@ -178,14 +178,14 @@ void TDVarConfRefnumImp::WriteDatum(JQDataWriter* writer, OrNull<const void*> da
     writer->WriteI32(records);
 }
 
-MgErr TDVarConfRefnumImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDVarConfRefnumImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     if (*static_cast<const UHandle*>(destination))
         DBG_REPORT(kDWarnInternal, "I wasn't expecting the dest to be allocated already");
     return DSCopyHandle(destination, *static_cast<const UHandle*>(source));
 }
 
-MgErr TDVarConfRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination,
+MgErr TDVarConfRefnumImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination,
                                               ConvertFlags flags) const
 {
     if (!destinationTD->IsVarConfRef()) {

@@ -59,20 +59,20 @@ public:
     uint32_t RefnumCmpTD(const TDRefnumImp* other, CmpFlags flags) const override { return CmpDAZuTD(*other, flags); }
     bool IsVarConfRef() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;  // kVarConfBadHandle
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // kVarConfBadHandle
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 1; }
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released; without dispose no records stay
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;
     // Flattened data have the number of records, and nothing of them: reading gives null.
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override { return 4; }
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override { return 4; }
     bool IsFlatDataFixedSize() const override { return false; }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     // kArgErr: for another kind of variable.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 private:
     const std::string& VariableType() const;

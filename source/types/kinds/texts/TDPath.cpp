@@ -22,7 +22,7 @@ uint32_t TDPathImp::CmpTD(const TDImp* other, int32_t, uint32_t) const { return 
 
 // Data in memory
 
-int32_t TDPathImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDPathImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const Path path = PathOf(datum);
     return !path || PathDataIsSound(path) ? 0 : ReportUnsound(datum);
@@ -41,7 +41,7 @@ MgErr TDPathImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) const
     return kNoErr;
 }
 
-MgErr TDPathImp::ResetToDefaultData(OrNull<void*> datum) const
+MgErr TDPathImp::ResetToDefaultData(void* datum) const
 {
     if (const Path path = PathOf(datum))
         FEmptyPath(path);
@@ -59,14 +59,14 @@ MgErr TDPathImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispose) con
     return 0;
 }
 
-MgErr TDPathImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
+MgErr TDPathImp::ShrinkData(void* start, void* end, Bool32 keepElements) const { return keepElements ? 0 : PathDataShrink(PathOf(start)); }
 
-MgErr TDPathImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDPathImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return CopyPath(PathOf(source), static_cast<Path*>(destination));
 }
 
-MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
+MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
     if (destinationTD->IsPath())
         return CopyData(source, destination, 0, nullptr);
@@ -76,7 +76,7 @@ MgErr TDPathImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const vo
 
 // Flattened data
 
-int32_t TDPathImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDPathImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return FlattenPathToOutputBuf(datum ? PathOf(datum) : nullptr, nullptr, writer ? writer->GetEndianizer() : nullptr);
 }

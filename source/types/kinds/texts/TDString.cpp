@@ -27,7 +27,7 @@ static MgErr FindRefnum(OrNull<LStrHandle> name, void* refnum, const TDImp* type
     return kNotSupportedErr;
 }
 
-MgErr TDStringImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+MgErr TDStringImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     const LStrHandle text = source ? *static_cast<const LStrHandle*>(source) : nullptr;
     if (destinationTD->IsSubStringOnly()) {

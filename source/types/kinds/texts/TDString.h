@@ -12,7 +12,7 @@ public:
     TDTypeCode GetTypeCode() const override { return kTCString; }
     TDImpPtr NewInstance() const override { return new TDStringImp; }
     // Also to a view of the string, and to the refnum of what it names.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
     void Accept(ITDVisitor* visitor) override;
     uint32_t CmpTD(const TDImp* other, CmpFlags flags, CmpResult resultSoFar) const override;
     bool IsString() const override { return true; }

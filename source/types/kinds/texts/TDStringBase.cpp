@@ -103,14 +103,14 @@ uint32_t TDStringBaseImp::CmpTextTD(const TDImp* other, CmpFlags flags) const
 
 int32_t TDStringBaseImp::DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const { return target ? target->GetPtrSize() : 4; }
 
-int32_t TDStringBaseImp::ReportUnsound(OrNull<const void*> datum) const
+int32_t TDStringBaseImp::ReportUnsound(const void* datum) const
 {
     DBG_REPORT(kDPrintf, "##VerifyData err " << DbgFmtHex(kBadStringData) << " at type=" << DbgFmtHex(GetTypeCode(), "0x%04x")
                                              << ", data=" << DbgFmtPtr(datum));
     return kBadStringData;
 }
 
-int32_t TDStringBaseImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDStringBaseImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const LStrHandle text = TextOf(datum);
     if (!text)
@@ -155,7 +155,7 @@ MgErr TDStringBaseImp::DeflateData(OrNull<void*> start, void* end, Bool32 dispos
     return size - kLStrHeader;
 }
 
-MgErr TDStringBaseImp::ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const
+MgErr TDStringBaseImp::ShrinkData(void* start, void* end, Bool32 keepElements) const
 {
     if (keepElements || m_size != kVariableSize || !TextOf(start) || DSGetHandleSize(TextOf(start)) <= kLStrHeader)
         return 0;
@@ -173,14 +173,14 @@ MgErr TDStringBaseImp::StoreCopy(OrNull<LStrHandle> text, void* datum) const
     return CopyBndFixString(text, destination, m_size);
 }
 
-MgErr TDStringBaseImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDStringBaseImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     return StoreCopy(TextOf(source), destination);
 }
 
-MgErr TDStringBaseImp::ResetToDefaultData(OrNull<void*> datum) const { return StoreCopy(nullptr, datum); }
+MgErr TDStringBaseImp::ResetToDefaultData(void* datum) const { return StoreCopy(nullptr, datum); }
 
-MgErr TDStringBaseImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
+MgErr TDStringBaseImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
     const TDTypeCode from = GetTypeCode(), to = destinationTD->GetTypeCode();
     if (from != to && !(from == kTCString && to == kTCTag) && !(from == kTCTag && to == kTCString))
@@ -190,7 +190,7 @@ MgErr TDStringBaseImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<co
 
 // Flattened data
 
-int32_t TDStringBaseImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDStringBaseImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     if (datum)
         return kLStrHeader + (TextOf(datum) ? (*TextOf(datum))->cnt : 0);

@@ -21,21 +21,21 @@ public:
     int32_t CompareForSorting(const TDImp* other) const override;
     bool IsStringBase() const override { return true; }
 
-    int32_t VerifyData(OrNull<const void*> datum, const JQContext* context) const override;  // 0 or kBadStringData
+    int32_t VerifyData(const void* datum, const JQContext* context) const override;  // 0 or kBadStringData
     int32_t DataSizeCore(OrNull<ITargetPlatformAlignment*> target) const override;
     int32_t DataShape(ShapeType) const override { return 2; }
     MgErr InflateDefData(void* datum, Bool32 keep, Bool32 clear) const override;
-    MgErr ResetToDefaultData(OrNull<void*> datum) const override;
+    MgErr ResetToDefaultData(void* datum) const override;
     MgErr DeflateData(OrNull<void*> start, void* end, Bool32 dispose) const override;  // the bytes released
-    MgErr ShrinkData(OrNull<void*> start, void* end, Bool32 keepElements) const override;  // the same
-    int32_t FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const override;
+    MgErr ShrinkData(void* start, void* end, Bool32 keepElements) const override;  // the same
+    int32_t FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const override;
     bool IsFlatDataFixedSize() const override { return IsFixedSize(m_size); }
     void ReadDatum(JQDataReader* reader, OrNull<void*> datum) const override;
     void WriteDatum(JQDataWriter* writer, OrNull<const void*> datum) const override;
-    MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
+    MgErr CopyData(const void* source, void* destination, CopyFlags flags, OrNull<const JQContext*> context) const override;
     MgErr StoreCopy(OrNull<LStrHandle> text, void* datum) const;  // as far as it fits; null is the empty text
     // To the same kind, and between strings and tags.
-    MgErr CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const override;
+    MgErr CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, ConvertFlags flags) const override;
 
 protected:
     explicit TDStringBaseImp(DeclaredSize size = kVariableSize) : m_size(size) {}
@@ -43,7 +43,7 @@ protected:
     int32_t Capacity() const { return m_size == kVariableSize ? 0 : DeclaredCapacity(m_size); }  // what data always have room for
     uint32_t CmpTextTD(const TDImp* other, CmpFlags flags) const;  // the CmpTD of strings and their views
     uint32_t CmpOwnKind(const TDImp* other) const;                // the CmpTD of kinds that compare with nothing else
-    int32_t ReportUnsound(OrNull<const void*> datum) const;       // gives kBadStringData
+    int32_t ReportUnsound(const void* datum) const;               // gives kBadStringData
 
 private:
     MgErr ReadString(JQDataReader* reader, LStrHandle* string) const;

@@ -53,7 +53,7 @@ TDRString::TDRString(const TDRSubString& view) : TDROfKind(WithContentOf<TDStrin
 
 // Data in memory
 
-int32_t TDSubStringImp::VerifyData(OrNull<const void*> datum, const JQContext* context) const
+int32_t TDSubStringImp::VerifyData(const void* datum, const JQContext* context) const
 {
     const SString& view = View(datum);
     const bool isSound = view.length > 0 ? view.text && view.stride == 1 : view.length == 0 && uint32_t(view.stride) <= 1;
@@ -72,9 +72,9 @@ MgErr TDSubStringImp::InflateDefData(void* datum, Bool32 keep, Bool32 clear) con
     return TDImp::InflateDefData(datum, keep, clear);
 }
 
-MgErr TDSubStringImp::ResetToDefaultData(OrNull<void*> datum) const { return TDImp::ResetToDefaultData(datum); }
+MgErr TDSubStringImp::ResetToDefaultData(void* datum) const { return TDImp::ResetToDefaultData(datum); }
 
-MgErr TDSubStringImp::CopyData(OrNull<const void*> source, OrNull<void*> destination, int32_t, OrNull<const JQContext*> context) const
+MgErr TDSubStringImp::CopyData(const void* source, void* destination, int32_t, OrNull<const JQContext*> context) const
 {
     *static_cast<SString*>(destination) = View(source);
     return kNoErr;
@@ -88,7 +88,7 @@ MgErr TDSubStringImp::StoreView(SString view, void* datum) const
     return kNoErr;
 }
 
-MgErr TDSubStringImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<const void*> source, OrNull<void*> destination, int32_t) const
+MgErr TDSubStringImp::CopyDataConvertCore(const TDImp* destinationTD, const void* source, void* destination, int32_t) const
 {
     if (destinationTD->IsSubStringOnly())
         return static_cast<const TDSubStringImp*>(destinationTD)->StoreView(View(source), destination);
@@ -101,7 +101,7 @@ MgErr TDSubStringImp::CopyDataConvertCore(const TDImp* destinationTD, OrNull<con
 
 // Flattened data
 
-int32_t TDSubStringImp::FlatDataSize(OrNull<JQDataWriter*> writer, OrNull<const void*> datum) const
+int32_t TDSubStringImp::FlatDataSize(JQDataWriter* writer, OrNull<const void*> datum) const
 {
     return datum ? kLStrHeader + View(datum).length : TDStringBaseImp::FlatDataSize(writer, nullptr);
 }
