@@ -23,13 +23,13 @@ public:
     virtual int32_t NAppRefs(OrNull<ThisApp*>) { return 0; }
     virtual JQContext* GetContextFromAppRef(uint32_t appRef) { return nullptr; }
     // An internal command by its name; kNoSuchCommandErr: there is none of that name.
-    virtual MgErr IntCmds_CallCommand(OrNull<const char*> command, JqVariant* in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }
+    virtual MgErr IntCmds_CallCommand(const char* command, JqVariant* in, OrNull<JqVariant**> out) { return kNoSuchCommandErr; }
 
     // References to units. A number that names none gives null, or kBadKQRefErr.
     virtual bool IsLocalKQRef(uint32_t ref) { return false; }
     virtual Gexon* TargetKQ(uint32_t ref) { return nullptr; }
     virtual DataSpace* TargetDS(uint32_t ref) { return nullptr; }
-    virtual MgErr KQRefGetByPtr(Gexon*, OrNull<uint32_t*> ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller)
+    virtual MgErr KQRefGetByPtr(Gexon*, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller)
     {
         *ref = 0;
         return kBadKQRefErr;

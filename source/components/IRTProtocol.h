@@ -14,7 +14,7 @@ public:
     virtual bool RTProtocol_IsRemoteRTExecEngine(OrNull<RTProtocol*>) { return false; }
 
     virtual int32_t PostRJQDocMod(DownLoadableLinkObj*) { return 0; }
-    virtual void RJQSendAppState(OrNull<DataSpace*>) {}
+    virtual void RJQSendAppState(DataSpace*) {}
     virtual void RJQCloseInstrument(OrNull<LinkObj*>) {}
     virtual void RJQKQStateInfo(OrNull<DataSpace*>) {}
     virtual void EJQUpdateFPObserverExistence(Gexon*) {}
@@ -33,10 +33,10 @@ public:
     virtual bool RecentProtocolActivity() { return false; }
     virtual bool IsFPProtoServer(OrNull<JQContext*>) { return false; }
     virtual int32_t RJQUQSynchronize(OrNull<DataSpace*>, int32_t clumpIndex) { return 0; }
-    virtual void RJQUpdateFPDCO(OrNull<DataSpace*>, int32_t element) {}
+    virtual void RJQUpdateFPDCO(DataSpace*, int32_t element) {}
     virtual void EJQClearChartHistoryXValue(OrNull<DataSpace*>, int32_t element, int32_t chartIndex) {}
     virtual void SendClearChartHistory(DataSpace*, int32_t element, int32_t chartIndex) {}  // it has been emptied here
-    virtual void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*>, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
+    virtual void HJQInitDisposeProtectedStripChartRec(DSHeader*, int32_t chartOffset, Bool32 init) {}  // the code begins to write to it, or has ended
     virtual void UpdateAutoProbeVal(OrNull<DSHeader*>, int32_t firstSignal, int32_t count) {}  // of the wires that a highlighted node has brought
 
     // The host opens or closes the panel of the element's unit. True: the element is queued once he has, or at once if he can't.

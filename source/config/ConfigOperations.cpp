@@ -133,7 +133,7 @@ MgErr FQINIConfigOperations::FindKey(const std::string& section, const std::stri
     return kNoErr;
 }
 
-MgErr FQINIConfigOperations::ReadKey(const std::string& sectionOrNone, const std::string& key, OrNull<std::string*> value)
+MgErr FQINIConfigOperations::ReadKey(const std::string& sectionOrNone, const std::string& key, std::string* value)
 {
     if (sectionOrNone.empty() || key.empty() || !value)
         return kArgErr;
@@ -181,7 +181,7 @@ bool FQINIConfigOperations::MayLack(const std::string& section, const std::strin
 }
 
 // next(index, &name) is false behind the last one.
-template <class Next> MgErr FQINIConfigOperations::List(OrNull<std::vector<std::string>*> names, Next next)
+template <class Next> MgErr FQINIConfigOperations::List(std::vector<std::string>* names, Next next)
 {
     if (!names)
         return kArgErr;
@@ -195,14 +195,14 @@ template <class Next> MgErr FQINIConfigOperations::List(OrNull<std::vector<std::
     return kNoErr;
 }
 
-MgErr FQINIConfigOperations::GetKeyNames(const std::string& sectionOrNone, OrNull<std::vector<std::string>*> names)
+MgErr FQINIConfigOperations::GetKeyNames(const std::string& sectionOrNone, std::vector<std::string>* names)
 {
     if (sectionOrNone.empty())
         return kArgErr;
     return List(names, [&](int32_t index, auto* name) { return IniGetKeyAt(m_ini.get(), sectionOrNone, index, name); });
 }
 
-MgErr FQINIConfigOperations::GetSectionNames(OrNull<std::vector<std::string>*> names)
+MgErr FQINIConfigOperations::GetSectionNames(std::vector<std::string>* names)
 {
     return List(names, [&](int32_t index, auto* name) { return IniGetSectionAt(m_ini.get(), index, name); });
 }
@@ -214,7 +214,7 @@ static std::string StoredKey(const std::string& section, const std::string& key)
     return section.empty() ? key : section + "." + key;
 }
 
-MgErr MemoryMapConfigOperations::ReadKey(const std::string& sectionOrNone, const std::string& key, OrNull<std::string*> value)
+MgErr MemoryMapConfigOperations::ReadKey(const std::string& sectionOrNone, const std::string& key, std::string* value)
 {
     if (key.empty() || !value)
         return kArgErr;
@@ -249,7 +249,7 @@ bool MemoryMapConfigOperations::KeyExists(const std::string& sectionOrNone, cons
     return m_texts.contains(StoredKey(sectionOrNone, key));
 }
 
-MgErr MemoryMapConfigOperations::GetKeyNames(const std::string& sectionOrNone, OrNull<std::vector<std::string>*> names)
+MgErr MemoryMapConfigOperations::GetKeyNames(const std::string& sectionOrNone, std::vector<std::string>* names)
 {
     if (!names)
         return kArgErr;
@@ -263,7 +263,7 @@ MgErr MemoryMapConfigOperations::GetKeyNames(const std::string& sectionOrNone, O
 }
 
 // A section comes once for each of its keys.
-MgErr MemoryMapConfigOperations::GetSectionNames(OrNull<std::vector<std::string>*> names)
+MgErr MemoryMapConfigOperations::GetSectionNames(std::vector<std::string>* names)
 {
     if (!names)
         return kArgErr;

@@ -39,7 +39,7 @@ void UnregisterConfigTypes(std::span<const ConfigTypeEntry> types);
 //     std::string FormatRect(const Rect& value);
 //     {kCfgRect, 1, ConfigParse<ParseRect>, ConfigFormat<FormatRect>}
 // Null is no value to read into. Written it is an empty one, for the types that have such a value.
-template <auto kParse> MgErr ConfigParse(const std::string& text, OrNull<void*> value)
+template <auto kParse> MgErr ConfigParse(const std::string& text, void* value)
 {
     if (!value)
         return kArgErr;

@@ -66,7 +66,7 @@ void IniSetWriteOptions(IniFile* ini, int32_t maxLengthOrNone, char splitCharOrN
 // After an error the object and the file are as they were.
 IniStatus IniLoadFile(IniFile* ini, const char* path);
 // Replaces the file in one step. kIniChangedErr: the file there is not the one last loaded or saved; load it first.
-IniStatus IniSaveFile(IniFile* ini, OrNull<const char*> path);
+IniStatus IniSaveFile(IniFile* ini, const char* path);
 IniStatus IniFileChanged(const IniFile* ini);  // kIniIsChanged: somebody else wrote the file since it was loaded or saved
 IniStatus IniParse(IniFile* ini, std::string text);
 IniStatus IniWriteBody(const IniFile* ini, std::string* text);  // appends

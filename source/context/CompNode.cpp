@@ -8,7 +8,7 @@
 #include "core/memory/AutoDeletor.h"
 #include "text/strings/PString.h"
 
-CompNode::CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
+CompNode::CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
     : m_cfgManager(cfgManager)
 {
     if (!alias || !alias[0])
@@ -65,7 +65,7 @@ uint32_t CompNode::ReleaseRef()
     return left;
 }
 
-CompNode* CompNode::Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
+CompNode* CompNode::Create(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*> cfgManager)
 {
     if (!system)
         throw JQExcept(kArgErr, "Computing Node can only be created under a valid JQSystem", _fileName_, __LINE__);
@@ -80,7 +80,7 @@ CompNode* CompNode::Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, st
 
 bool CompNode::IsIdentical(OrNull<const JQTarget*> other) const { return m_target && m_target->IsAMatch(other) == 0; }
 
-void CompNode::AddedTo(OrNull<JQSystem*> system)
+void CompNode::AddedTo(JQSystem* system)
 {
     if (!system)
         throw JQExcept(kArgErr, "CompNode::AddedTo compNode can not be child of null parent", _fileName_, __LINE__);

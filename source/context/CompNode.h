@@ -14,10 +14,10 @@ class JQSystem;
 
 class CompNode {
 public:
-    CompNode(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
+    CompNode(JQSystem* system, ConstPStr alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     // Finds or makes the node of that name and target, and holds it once more for the caller. A target that isn't
     // needed ends here. Throws JQExcept: kArgErr without a system, kNoNodeNameErr.
-    static CompNode* Create(OrNull<JQSystem*> system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
+    static CompNode* Create(JQSystem* system, OrNull<ConstPStr> alias, std::unique_ptr<JQTarget> target, OrNull<ConfigManager*>);
     CompNode(const CompNode&) = delete;
     CompNode& operator=(const CompNode&) = delete;
 
@@ -44,7 +44,7 @@ public:
     static bool HoldOpen(JQContext*);  // once more for the caller. False: it closes, and its units end
 
     // For the system and the contexts.
-    void AddedTo(OrNull<JQSystem*>);  // throws kArgErr when it has one already
+    void AddedTo(JQSystem*);  // throws kArgErr when it has one already
     void RemovedFrom(OrNull<JQSystem*>);
     void ForgetParent() { m_parent = nullptr; }
     void Add(JQContext*);         // with the lists' lock held

@@ -100,7 +100,7 @@ static ConfigManager* SettingsOf(const JQContext* context)
     return context->GetBinding() ? context->GetBinding()->GetCfgAccess() : nullptr;
 }
 
-MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<void*> value)
+MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, void* value)
 {
     const JQContext* context = JQContextFromAppRef(appRef);
     if (!context)
@@ -109,7 +109,7 @@ MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<Const
     return settings ? settings->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<const void*> value, Bool32 inMemoryOnly)
+MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, const void* value, Bool32 inMemoryOnly)
 {
     if (!token || !token[0])
         return kArgErr;
@@ -120,7 +120,7 @@ MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, OrNull<Const
     return settings ? settings->Write(type, token, value, inMemoryOnly) : kNotFoundErr;
 }
 
-MgErr TargetURL(uint32_t appRef, OrNull<LStrHandle*> out)
+MgErr TargetURL(uint32_t appRef, LStrHandle* out)
 {
     if (!out)
         return kArgErr;
@@ -128,7 +128,7 @@ MgErr TargetURL(uint32_t appRef, OrNull<LStrHandle*> out)
     return context ? PToLHStr(context->GetJQTarget()->URL(), out) : kNoContextErr;
 }
 
-MgErr TargetClassName(uint32_t appRef, OrNull<LStrHandle*> out)
+MgErr TargetClassName(uint32_t appRef, LStrHandle* out)
 {
     if (!out)
         return kArgErr;

@@ -22,11 +22,11 @@ MgErr TakeAllJQContextsOffline();  // the first error of any
 // -- The application behind a reference. kNoContextErr: there is none.
 JQContext* JQContextFromAppRef(uint32_t appRef);
 extern "C" {
-[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<void*> value);
-[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, OrNull<const void*> value,
+[[nodiscard]] MgErr TargetAppGetConfigSettings(uint32_t appRef, SettingType type, OrNull<ConstPStr> token, void* value);
+[[nodiscard]] MgErr TargetAppSetConfigSettings(uint32_t appRef, SettingType type, ConstPStr token, const void* value,
                                                Bool32 inMemoryOnly);
-[[nodiscard]] MgErr TargetURL(uint32_t appRef, OrNull<LStrHandle*> out);
-[[nodiscard]] MgErr TargetClassName(uint32_t appRef, OrNull<LStrHandle*> out);  // kBadObjRefErr without a context
+[[nodiscard]] MgErr TargetURL(uint32_t appRef, LStrHandle* out);
+[[nodiscard]] MgErr TargetClassName(uint32_t appRef, LStrHandle* out);  // kBadObjRefErr without a context
 MgErr IsRunningBuiltAppKQs(uint32_t appRef, OrNull<int32_t*> out);
 // What this engine answers to everybody.
 inline MgErr TargetGetPPSymbol(...) { return kNotSupportedErr; }

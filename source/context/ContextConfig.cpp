@@ -52,7 +52,7 @@ MgErr CopyAccessPatterns(CPStrHandle* to, OrNull<CPStrHandle> from)
     return kNoErr;
 }
 
-static MgErr Append(CPStrHandle patterns, OrNull<ConstPStr> pattern) { return CPStrInsert(patterns, pattern, INT32_MAX); }
+static MgErr Append(CPStrHandle patterns, ConstPStr pattern) { return CPStrInsert(patterns, pattern, INT32_MAX); }
 
 void ContextConfig::InitDefaults()
 {
@@ -80,7 +80,7 @@ void ContextConfig::InitDefaults()
 
 // -- The settings of one context
 
-void JQContext::ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const
+void JQContext::ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closed) const
 {
     if (CopyAccessPatterns(patterns, defaults))
         DBG_REPORT(kDWarn, "JQContext::LoadConfigEntries : Could not assign default config token.");
@@ -112,7 +112,7 @@ void JQContext::LoadConfigEntries()
     m_remoteDebug = std::make_unique<JQContextRemoteDebugAppHelper>(this);
 }
 
-MgErr JQContext::SetDefaultServiceName(OrNull<ConstPStr> contextName)
+MgErr JQContext::SetDefaultServiceName(ConstPStr contextName)
 {
     if (!contextName || !contextName[0])
         return kArgErr;

@@ -37,7 +37,7 @@ static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& s
     return context;
 }
 
-JQContext* CreateNewJQContext(OrNull<JQContext*> base, OrNull<LStrHandle> name, ConstPath path, JQContextFlags flags, JQContextState state,
+JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath path, JQContextFlags flags, JQContextState state,
                               ExecSelector execSelector, OrNull<MgErr*> err)
 {
     struct RemoveRef { void operator()(ConfigManager* config) const { config->RemoveRef(); } };

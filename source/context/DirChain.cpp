@@ -10,7 +10,7 @@
 
 DirChain::DirChain(OrNull<ConstPath> folder) : m_path(folder ? std::make_unique<PathRef>(*folder) : nullptr) {}
 
-MgErr DirChain::ResolvePseudoPath(OrNull<Path*> path) const
+MgErr DirChain::ResolvePseudoPath(Path* path) const
 {
     if (!path || !*path)
         return kMemErr;
@@ -89,7 +89,7 @@ std::shared_ptr<JQTargetDirChain> RunTimeDirChain()
     return chain;
 }
 
-MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, OrNull<const char*> token, OrNull<void*> value)
+MgErr DirChainGetDefault(OrNull<const DirChain*> chain, SettingType type, OrNull<const char*> token, void* value)
 {
     for (; chain; chain = chain->GetParentChain()) {
         ConfigManager* const config = chain->GetCfgAccess();

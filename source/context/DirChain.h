@@ -20,7 +20,7 @@ public:
     bool IsRoot() const { return !GetParentChain(); }
 
     // "<kqlib>/a.kq" and the like, in place; kMemErr without a path.
-    MgErr ResolvePseudoPath(OrNull<Path*> path) const;
+    MgErr ResolvePseudoPath(Path* path) const;
     MgErr EncodePathToPseudoPath(Path path, OrNull<ConstPath> base, FolderMarkers mask) const;
 
     virtual MgErr FLibDir(OrNull<Path> out) const = 0;
@@ -67,7 +67,7 @@ private:
 std::shared_ptr<JQTargetDirChain> RunTimeDirChain();
 
 // A token of the chain's settings or its parents'. kConfigNotSetErr: none has it, and the value stays.
-MgErr DirChainGetDefault(OrNull<const DirChain*>, SettingType type, OrNull<const char*> token, OrNull<void*> value);
+MgErr DirChainGetDefault(OrNull<const DirChain*>, SettingType type, OrNull<const char*> token, void* value);
 
 extern Path gTargetsDir;  // the folder with what belongs to single targets; null before the start
 MgErr InitTargetDir();    // kNoTargetsPathErr: the setting names no path

@@ -6,7 +6,7 @@
 #include "files/paths/PathFunctions.h"
 #include <algorithm>
 
-MgErr IPaths::ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPath> base, OrNull<Path*> out)
+MgErr IPaths::ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPath> base, Path* out)
 {
     if (!out)
         return kArgErr;
@@ -27,7 +27,7 @@ MgErr IPaths::ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPa
     return FAddPath(base, relative, made);
 }
 
-MgErr IPaths::InsertIntoPathArray(OrNull<PathArrayHandle*> array, OrNull<ConstPath> path, int32_t index)
+MgErr IPaths::InsertIntoPathArray(PathArrayHandle* array, ConstPath path, int32_t index)
 {
     if (!array || !path)
         return kArgErr;

@@ -39,9 +39,9 @@ public:
     virtual bool PathToPseudoOrRelPath(Path path, OrNull<ConstPath> base, FolderMarkers mask, OrNull<const DirChain*>) { return true; }
 
     // *out receives the base and the relative path; a bare name and an absolute path stay alone. kMemErr.
-    [[nodiscard]] virtual MgErr ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPath> base, OrNull<Path*> out);
+    [[nodiscard]] virtual MgErr ResolveRelPathForLinker(OrNull<ConstPath> relative, OrNull<ConstPath> base, Path* out);
     // kArgErr: no path. An index outside of the array means its nearest end.
-    [[nodiscard]] virtual MgErr InsertIntoPathArray(OrNull<PathArrayHandle*>, OrNull<ConstPath> path, int32_t index);
+    [[nodiscard]] virtual MgErr InsertIntoPathArray(PathArrayHandle*, ConstPath path, int32_t index);
     virtual void DisposePathArray(OrNull<PathArrayHandle*>);
 
     virtual FileExistence FExistsUseContainer(OrNull<ConstPath> path, OrNull<JQContext*>);  // 0 none, 1 file, 2 folder, also inside containers

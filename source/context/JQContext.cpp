@@ -21,7 +21,7 @@ ContextLists& TheContextLists()
 
 void JQContext::AppDeletor::operator()(ThisApp* app) const { Component<IAppServerExec>::Get().DeleteThisApp(app); }
 
-JQContext::JQContext(CompNode* node, OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
+JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
                      JQContextState state, OrNull<ConfigManager*> cfgManager)
     : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(state),
       m_config(std::make_unique<ContextConfig>()), m_profilingStats(std::make_unique<JQContextProfilingStatHelper>()),
@@ -146,12 +146,12 @@ const DirChain* JQContext::TargetLibChain() const
 
 // -- Settings
 
-MgErr JQContext::CfgGetDefault(SettingType type, OrNull<const char*> token, OrNull<void*> value) const
+MgErr JQContext::CfgGetDefault(SettingType type, OrNull<const char*> token, void* value) const
 {
     return m_cfgManager ? m_cfgManager->GetDefault(type, token, value) : kConfigNotSetErr;
 }
 
-MgErr JQContext::CfgWrite(SettingType type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly)
+MgErr JQContext::CfgWrite(SettingType type, OrNull<const char*> token, const void* value, bool inMemoryOnly)
 {
     return m_cfgManager ? m_cfgManager->Write(type, token, value, inMemoryOnly) : kConfigNotSetErr;
 }

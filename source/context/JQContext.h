@@ -68,7 +68,7 @@ enum ContextMark : int32_t { kMarkClosing = 0, kMarkNoMoreAppRefs = 1, kMarkBoth
 class JQContext {
 public:
     // Only CompNode::OpenJQContextObj makes contexts. kNoContextNameErr: no name or no binding; kMemErr: no application object.
-    JQContext(CompNode* node, OrNull<ConstPStr> name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
+    JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
               JQContextState state, OrNull<ConfigManager*> cfgManager);
     ~JQContext();
     JQContext(const JQContext&) = delete;
@@ -124,15 +124,15 @@ public:
     // -- Settings. kConfigNotSetErr without a configuration manager.
     ConfigManager* Settings() const { return m_cfgManager; }  // null: it has none of its own
     ContextConfig& Config() const { return *m_config; }
-    MgErr CfgGetDefault(SettingType type, OrNull<const char*> token, OrNull<void*> value) const;
-    [[nodiscard]] MgErr CfgWrite(SettingType type, OrNull<const char*> token, OrNull<const void*> value, bool inMemoryOnly);
+    MgErr CfgGetDefault(SettingType type, OrNull<const char*> token, void* value) const;
+    [[nodiscard]] MgErr CfgWrite(SettingType type, OrNull<const char*> token, const void* value, bool inMemoryOnly);
     [[nodiscard]] MgErr GetPrefFilePath(OrNull<Path*> path) const;
     [[nodiscard]] MgErr GetHostPrefsSection(LStrHandle* section) const;
     // Access patterns by the number of their setting; the defaults where there is no such token.
-    void ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, OrNull<ConstPStr> closed) const;
+    void ReadAccess(int32_t settingNumber, CPStrHandle* patterns, OrNull<CPStrHandle> defaults, ConstPStr closed) const;
     LStrHandle GetConfigLStrOrDefault() const;           // the service name under which clients find it
     void SetServiceName(OrNull<LStrHandle> name);        // takes it over; empty: the default name again
-    MgErr SetDefaultServiceName(OrNull<ConstPStr> contextName);  // kArgErr: no name
+    MgErr SetDefaultServiceName(ConstPStr contextName);  // kArgErr: no name
     struct ServiceRegistration {
         bool registered;
         uint16_t port;

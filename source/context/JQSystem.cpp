@@ -5,7 +5,7 @@
 #include "core/JQExcept.h"
 #include "text/strings/PString.h"
 
-JQSystem::JQSystem(OrNull<JQSystem*> parent, OrNull<ConstPStr> name)
+JQSystem::JQSystem(OrNull<JQSystem*> parent, ConstPStr name)
 {
     if (!name || !name[0])
         throw JQExcept(kArgErr, "JQSystem::JQSystem(): Name is missing", _fileName_, __LINE__);

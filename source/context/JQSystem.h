@@ -8,7 +8,7 @@ class JQTarget;
 
 class JQSystem {
 public:
-    JQSystem(OrNull<JQSystem*> parent, OrNull<ConstPStr> name);  // throws kArgErr without a name
+    JQSystem(OrNull<JQSystem*> parent, ConstPStr name);  // throws kArgErr without a name
     JQSystem(const JQSystem&) = delete;
     JQSystem& operator=(const JQSystem&) = delete;
 

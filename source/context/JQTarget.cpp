@@ -85,7 +85,7 @@ MgErr JQTarget::UnRegister(OrNull<JQContext*> context)
 
 JQContext* JQTarget::ScratchCntxt() const { return gEditorJQContext; }
 
-MgErr JQTarget::SetShortClassName(OrNull<ConstPStr> name)
+MgErr JQTarget::SetShortClassName(ConstPStr name)
 {
     if (!name || !name[0])
         return kNoShortNameErr;
@@ -121,12 +121,12 @@ bool JQTarget::operator==(const JQTarget& other) const
 
 static std::string TextOf(OrNull<LStrHandle> text) { return {reinterpret_cast<const char*>(LHStrBuf(text)), size_t(LHStrLen(text))}; }
 
-MgErr JQTarget::GetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle*> value) const
+MgErr JQTarget::GetTargetAttributes(OrNull<LStrHandle> name, LStrHandle* value) const
 {
     return m_config && LHStrLen(name) > 0 ? m_config->GetDefault(kCfgLStr, TextOf(name), value) : kConfigNotSetErr;
 }
 
-MgErr JQTarget::SetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle> value, bool inMemoryOnly)
+MgErr JQTarget::SetTargetAttributes(OrNull<LStrHandle> name, LStrHandle value, bool inMemoryOnly)
 {
     return m_config && LHStrLen(name) > 0 ? m_config->Write(kCfgLStr, TextOf(name), value, inMemoryOnly) : kConfigNotSetErr;
 }
@@ -180,7 +180,7 @@ void SetRTTargetCPULoadMonitoringEnabledState(bool wanted)
         wanted ? CPULoadMonitorInit() : CPULoadMonitorUnInit();
 }
 
-static MgErr SetCPUMonitoring(OrNull<JqVariant*> in, JqVariant**)
+static MgErr SetCPUMonitoring(JqVariant* in, JqVariant**)
 {
     int32_t wanted = 0;
     if (!in)
@@ -191,7 +191,7 @@ static MgErr SetCPUMonitoring(OrNull<JqVariant*> in, JqVariant**)
     return kNoErr;
 }
 
-static MgErr GetCPUUsage(JqVariant*, OrNull<JqVariant**> out)
+static MgErr GetCPUUsage(JqVariant*, JqVariant** out)
 {
     if (!out)
         return kArgErr;
@@ -205,7 +205,7 @@ static MgErr GetCPUUsage(JqVariant*, OrNull<JqVariant**> out)
     return kNoErr;
 }
 
-static MgErr GetMemInfo(JqVariant*, OrNull<JqVariant**> out)
+static MgErr GetMemInfo(JqVariant*, JqVariant** out)
 {
     if (!out)
         return kArgErr;

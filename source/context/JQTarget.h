@@ -50,7 +50,7 @@ public:
     // -- Names
     LStrHandle ClassName() const { return m_className; }  // null: none
     ConstPStr ShortClassName() const { return m_shortClassName; }
-    MgErr SetShortClassName(OrNull<ConstPStr> name);      // kNoShortNameErr, and the old one stays
+    MgErr SetShortClassName(ConstPStr name);      // kNoShortNameErr, and the old one stays
     ConstPStr InstanceName() const { return m_instanceName; }
     ConstPStr URL() const { return m_instanceName; }
     MgErr SetURL(OrNull<ConstPStr> url);                  // an empty one changes nothing
@@ -61,8 +61,8 @@ public:
     int32_t IsAMatch(OrNull<const JQTarget*> other) const { return other && *other == *this ? 0 : 1; }
 
     // -- Settings. kConfigNotSetErr without a name, or without settings.
-    [[nodiscard]] MgErr GetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle*> value) const;
-    [[nodiscard]] MgErr SetTargetAttributes(OrNull<LStrHandle> name, OrNull<LStrHandle> value, bool inMemoryOnly);
+    [[nodiscard]] MgErr GetTargetAttributes(OrNull<LStrHandle> name, LStrHandle* value) const;
+    [[nodiscard]] MgErr SetTargetAttributes(OrNull<LStrHandle> name, LStrHandle value, bool inMemoryOnly);
     MgErr ApplyTargetAppPropertyChanges(JQContext*, ConfigManager*) { return kNoErr; }
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
 

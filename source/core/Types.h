@@ -9,6 +9,8 @@ using TextPointerKind = int32_t;
 
 // A truth value as compiled code, outside libraries and shared interfaces have it: any but 0 is true.
 using Bool32 = int32_t;
+// The same where only 1 is true.
+using TrueIfOne = int32_t;
 
 // A handle is the address of a master pointer, which holds the address of the data: the data
 // may move whenever the handle is resized, the handle stays.

@@ -36,11 +36,13 @@ class ITypeStrings {
 public:
     // The type as an array of 16-bit integers, as diagrams have it.
     virtual MgErr GetTypeDescForDiagram(const TDR& type, UHandle* words, Bool32 removeTypedefs) { return kNotSupportedErr; }
-    virtual MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, OrNull<TDR*> type, OrNull<const JQContext*> context) { return kNotSupportedErr; }
+    virtual MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, TDR* type, OrNull<const JQContext*> context) { return kNotSupportedErr; }
 };
 
 class IRunningCode {
 public:
     // The context of the unit whose clump the calling thread runs; null: it runs none.
     virtual const JQContext* GetContextOfRunningClump() { return nullptr; }
+    // That unit's code has named a type for data that aren't of it.
+    virtual void TellOfWrongData() {}
 };

@@ -7,7 +7,11 @@
 #define FRAME_FPRS  112                     /* f14 to f31 */
 #define FRAME_SIZE  256
 
-#define LOOP_FRAME  116                     /* EContext's loopFrame */
+#define FRAME_LOOP    (FRAME_ARGS + 12)     /* of RunClumps */
+#define FRAME_COUNTER (FRAME_ARGS + 16)
+
+#define LOOP_FRAME    116                   /* EContext's loopFrame */
+#define SLICE_COUNTER 24                    /* and its slice */
 
     .machine ppc
     .text
@@ -54,11 +58,16 @@
 \name:
     .endm
 
+# Compiled code should preserve r30 and r31, but code whose own frame was overwritten does not.
     Routine EnterClumpCode
     mflr 0
     stw 0, 4(1)
     OpenFrame
+    stw 30, FRAME_ARGS(1)
+    stw 31, FRAME_ARGS + 4(1)
     bl JumpToClump                          # leaves the address of the next line as the way back
+    lwz 30, FRAME_ARGS(1)
+    lwz 31, FRAME_ARGS + 4(1)
     CloseFrameAndReturn
     .size EnterClumpCode, . - EnterClumpCode
 
@@ -74,27 +83,31 @@ JumpToClump:
     mr 3, 6
     bctr
 
-# One frame for all clumps that a thread runs. Compiled code preserves r30 and r31, which hold the loop and its context.
+# One frame for all clumps that a thread runs. It has the loop and its context, too: see EnterClumpCode.
     Routine RunClumps
     mflr 0
     stw 0, 4(1)
     OpenFrame
     stw 30, FRAME_ARGS(1)
     stw 31, FRAME_ARGS + 4(1)
-    mr 31, 3
-    lwz 30, 0(3)
-    lwz 0, LOOP_FRAME(30)
+    stw 3, FRAME_LOOP(1)
+    lwz 5, 0(3)
+    addi 0, 5, SLICE_COUNTER
+    stw 0, FRAME_COUNTER(1)
+    lwz 0, LOOP_FRAME(5)
     stw 0, FRAME_ARGS + 8(1)
-    stw 1, LOOP_FRAME(30)
+    stw 1, LOOP_FRAME(5)
     mr 3, 4
 1:  bl JumpToElement
     mr 4, 3
-    mr 3, 31
+    lwz 3, FRAME_LOOP(1)
     bl NextElement
     cmpwi 3, 0
     bne 1b
+    lwz 5, FRAME_LOOP(1)
+    lwz 5, 0(5)
     lwz 0, FRAME_ARGS + 8(1)
-    stw 0, LOOP_FRAME(30)
+    stw 0, LOOP_FRAME(5)
     lwz 30, FRAME_ARGS(1)
     lwz 31, FRAME_ARGS + 4(1)
     CloseFrameAndReturn
@@ -105,7 +118,7 @@ JumpToElement:
     stw 0, 4(1)
     lwz 12, 12(3)                           # the element's resume point
     lwz 29, 8(3)                            # its data space
-    addi 28, 30, 24                         # the context's slice counter
+    lwz 28, FRAME_COUNTER(1)
     mr 27, 3
     li 26, 0
     mtctr 12

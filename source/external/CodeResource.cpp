@@ -46,7 +46,7 @@ static MgErr LoadAsModule(const std::string& name, EXT_CODE_HEADER** header)
     return kNoErr;
 }
 
-MgErr PrepExternalCode(OrNull<const void*> code, int32_t size, OrNull<EXT_CODE_HEADER**> header, OrNull<ConstPStr> name, const void*, int32_t)
+MgErr PrepExternalCode(const void* code, int32_t size, EXT_CODE_HEADER** header, OrNull<ConstPStr> name, const void*, int32_t)
 {
     if (!header)
         return kArgErr;

@@ -33,7 +33,7 @@ static MgErr OpenDriverFile(ConstPStr name, OrNull<int32_t*> file, OrNull<QuadCh
 
 // These give what went wrong, or null.
 
-static const char* TakeCode(int32_t file, QuadChar type, OrNull<ConstPStr> name, UHandle* code)
+static const char* TakeCode(int32_t file, QuadChar type, ConstPStr name, UHandle* code)
 {
     UHandle resource;
     if (type != kCodeType)

@@ -227,7 +227,7 @@ static int16_t Call(DevRef_t& device, DevParamBlock* block, DevRequest request, 
     return result;
 }
 
-static int32_t CallFor(DevRef device, OrNull<DevParamBlock*> block, DevRequest request, bool async, uint32_t completion)
+static int32_t CallFor(DevRef device, DevParamBlock* block, DevRequest request, bool async, uint32_t completion)
 {
     if (!block)
         return kNoRequestBlockErr;
@@ -235,12 +235,12 @@ static int32_t CallFor(DevRef device, OrNull<DevParamBlock*> block, DevRequest r
     return caller ? Call(*caller, block, request, async != 0, completion) : block->result = kDeviceNotOpenErr;
 }
 
-int32_t DevWrtRd(DevRef device, OrNull<DevParamBlock*> block, Bool32 write, Bool32 async, uint32_t occurrenceOrNone)
+int32_t DevWrtRd(DevRef device, DevParamBlock* block, Bool32 write, Bool32 async, uint32_t occurrenceOrNone)
 {
     return CallFor(device, block, write ? kDevWrite : kDevRead, async, occurrenceOrNone);
 }
 
-int32_t DevCtrlStat(DevRef device, OrNull<DevParamBlock*> block, Bool32 control, Bool32 async, uint32_t occurrenceOrNone)
+int32_t DevCtrlStat(DevRef device, DevParamBlock* block, Bool32 control, Bool32 async, uint32_t occurrenceOrNone)
 {
     return CallFor(device, block, control ? kDevControl : kDevStatus, async, occurrenceOrNone);
 }
@@ -292,7 +292,7 @@ static void AbortAll(DevRef_t& device)
     FailPending(device);
 }
 
-MgErr DevAbort(DevRef device, OrNull<DevParamBlock*> block, int32_t)
+MgErr DevAbort(DevRef device, DevParamBlock* block, int32_t)
 {
     if (!block)
         return kNoRequestBlockErr;

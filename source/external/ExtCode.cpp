@@ -59,7 +59,7 @@ static MgErr Load(const char* name, ExtLib_t** library)
     return *library ? kNoErr : kNotFoundErr;
 }
 
-MgErr LoadExternalLib(OrNull<const char*> name, OrNull<ExtLib_t**> library, OrNull<LStrHandle*> errorText, bool)
+MgErr LoadExternalLib(OrNull<const char*> name, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool)
 {
     if (errorText)
         *errorText = nullptr;
@@ -69,7 +69,7 @@ MgErr LoadExternalLib(OrNull<const char*> name, OrNull<ExtLib_t**> library, OrNu
     return name ? Load(name, library) : kArgErr;
 }
 
-MgErr LoadExternalLib(OrNull<ConstPath> path, OrNull<ExtLib_t**> library, OrNull<LStrHandle*> errorText, bool mayAsk)
+MgErr LoadExternalLib(OrNull<ConstPath> path, ExtLib_t** library, OrNull<LStrHandle*> errorText, bool mayAsk)
 {
     std::string text;
     bool hasText = path && path->ToStringCore(&text, PathRef::kStringUnix) == kNoErr;
@@ -77,7 +77,7 @@ MgErr LoadExternalLib(OrNull<ConstPath> path, OrNull<ExtLib_t**> library, OrNull
     return path && !hasText ? kMemErr : err;
 }
 
-MgErr LoadExternalLibFromResDir(OrNull<const char*> fileName, OrNull<ExtLib_t**> library)
+MgErr LoadExternalLibFromResDir(const char* fileName, ExtLib_t** library)
 {
     if (!library)
         return kArgErr;
@@ -101,7 +101,7 @@ void UnloadExternalLib(OrNull<ExtLib_t*> library)
 
 // -- Their routines
 
-MgErr LoadExternalFunc(OrNull<const char*> name, OrNull<ExtLib_t* const*> library, OrNull<void**> function)
+MgErr LoadExternalFunc(const char* name, ExtLib_t* const* library, void** function)
 {
     if (!function)
         return kArgErr;

@@ -51,7 +51,7 @@ MgErr RTEmbProtocol::unInit()
     return kNoErr;
 }
 
-MgErr RTEmbProtocol::GetJQRTHostIP(OrNull<uint32_t*> ip) const
+MgErr RTEmbProtocol::GetJQRTHostIP(uint32_t* ip) const
 {
     if (!ip)
         return kArgErr;

@@ -28,7 +28,7 @@ public:
     // kNoProtocolContextErr: without a context. kForbiddenErr: the target doesn't want it.
     MgErr Init(RTExecBehavior* behavior, int32_t unused) override;
     MgErr unInit() override;
-    MgErr GetJQRTHostIP(OrNull<uint32_t*> ip) const override;  // 64: there is no host
+    MgErr GetJQRTHostIP(uint32_t* ip) const override;  // 64: there is no host
     MgErr SetJQRTHostIP(uint32_t ip) override { return m_hostIP = ip, kNoErr; }
 
 private:

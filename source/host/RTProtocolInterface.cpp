@@ -46,18 +46,18 @@ bool RTProtocolInterface::IsRemoteExecution(OrNull<DSHeader*> dataSpace)
 
 // -- Notices; an engine without a host goes on all the same
 
-void RTProtocolInterface::RJQSendAppState(OrNull<DataSpace*> dataSpace) { (void)::RJQSendAppState(dataSpace); }
+void RTProtocolInterface::RJQSendAppState(DataSpace* dataSpace) { (void)::RJQSendAppState(dataSpace); }
 void RTProtocolInterface::RJQKQStateInfo(OrNull<DataSpace*> dataSpace) { (void)::RJQKQStateInfo(dataSpace); }
 void RTProtocolInterface::RJQCloseInstrument(OrNull<LinkObj*> object) { (void)::RJQCloseInstrument(object); }
 void RTProtocolInterface::EJQUpdateFPObserverExistence(Gexon* unit) { (void)UpdateFPObserverExistence(unit); }
-void RTProtocolInterface::RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
+void RTProtocolInterface::RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) { (void)::RJQUpdateFPDCO(dataSpace, element); }
 
 void RTProtocolInterface::SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex)
 {
     (void)::SendClearChartHistory(dataSpace, element, chartIndex);
 }
 
-void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init)
+void RTProtocolInterface::HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init)
 {
     (void)::HJQInitDisposeProtectedStripChartRec(header, chartOffset, init);
 }

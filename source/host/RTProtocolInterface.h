@@ -15,14 +15,14 @@ public:
     bool GetDownloadedSignature(const LinkIdentity& identity, uint8_t signature[16]) override;
     LoadInstrumentSource* GetRTDownloadKQRf() override;
     DownLoadableLinkObj* DownLoadableLinkObj_Download(int32_t* error, const LinkIdentity& identity) override;
-    void RJQSendAppState(OrNull<DataSpace*> dataSpace) override;
+    void RJQSendAppState(DataSpace* dataSpace) override;
     void RJQKQStateInfo(OrNull<DataSpace*> dataSpace) override;
     void RJQCloseInstrument(OrNull<LinkObj*> object) override;
-    void RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element) override;
+    void RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element) override;
     void EJQUpdateFPObserverExistence(Gexon* unit) override;
     void EJQClearChartHistoryXValue(OrNull<DataSpace*> dataSpace, int32_t element, int32_t chartIndex) override;
     void SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chartIndex) override;
-    void HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init) override;
+    void HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init) override;
     void UpdateAutoProbeVal(OrNull<DSHeader*> header, int32_t firstSignal, int32_t count) override;
     bool SendExecOpenFP(DataSpace* dataSpace, uint32_t panelWord, OrNull<QElement*> clump) override;
     bool SendExecCloseFP(DataSpace* dataSpace, OrNull<QElement*> clump) override;

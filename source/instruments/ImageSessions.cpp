@@ -26,7 +26,7 @@ void OculRegistryUninit() { gOculCookieJar.Dispose(); }
 
 // -- For drivers
 
-MgErr OculRegisterNewSesn(ConstPStr, uint32_t, uint32_t session, OrNull<uint32_t*> cookie) noexcept
+MgErr OculRegisterNewSesn(ConstPStr, uint32_t, uint32_t session, uint32_t* cookie) noexcept
 {
     if (!cookie || !session)
         return kArgErr;
@@ -45,7 +45,7 @@ MgErr OculReturnIDs(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept
     return err;
 }
 
-MgErr OculUnRegisterSesn(OrNull<const uint32_t*> cookie, uint32_t* session) noexcept
+MgErr OculUnRegisterSesn(const uint32_t* cookie, uint32_t* session) noexcept
 {
     OCULSESN gone{};
     if (!cookie || gOculCookieJar.DisposeCookie(*cookie, &gone))

@@ -159,7 +159,7 @@ MgErr ReadTaggedDataOfFile(const PathRef& path, JQContext* context, TagDataTable
     });
 }
 
-static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const LinkIdentity& unit, OrNull<TDR*> type)
+static MgErr ReadConnectorPaneTypeFromSource(LoadInstrumentSource* source, const LinkIdentity& unit, TDR* type)
 {
     uint32_t version = 0;
     if (const MgErr err = ReadBytes(source, kKQHeaderResource, 0, &version, sizeof(version)))

@@ -13,6 +13,7 @@
 #include "core/Temporarily.h"
 #include "diagnostics/LoadTracer.h"
 #include "exec/dataspace/CodeMsg.h"
+#include "exec/dataspace/DSTables.h"
 #include "exec/dataspace/FirstInit.h"
 #include "exec/dataspace/TableCheck.h"
 #include "exec/interfaces/IExecKQ.h"
@@ -33,6 +34,7 @@
 #include "types/core/variants/JQDataReader.h"
 #include "types/core/variants/TagDataTable.h"
 #include "units/clones/KQClones.h"
+#include "units/graph/DataSpaceLinkRef.h"
 #include "units/graph/DSLinkObj.h"
 #include "units/graph/KQLinkObj.h"
 #include "units/KQDataSpace.h"
@@ -307,12 +309,29 @@ static bool IsNamed(const LinkRef& call, LinkObj* unit)
     });
 }
 
+// The linker fills the places from which the code calls, and runs are reserved by the table of calls: that lies elsewhere if a type before it
+// has another size than the code was compiled for, and then holds whatever the code writes there.
+static bool FillsTableOfCalls(LinkObj* data, DSHeader* header)
+{
+    constexpr int32_t kRecord = 8;
+    const DSRange calls = RangeOfCalls(header);
+    int32_t filled = 0, elsewhere = 0;
+    for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next())
+        for (const int32_t offset : static_cast<DataSpaceLinkRef*>(refs.Current())->GetOffsets())
+            (DSRange{offset, offset + kRecord}.Overlaps(calls) ? filled : elsewhere)++;
+    return !elsewhere || filled * kRecord >= calls.end - calls.begin;
+}
+
 // What its code calls is bound by the list of its units. One that is only in the list of its data would never come.
 LoadError UnitLoad::CheckCalls()
 {
     LinkObj* const data = m_unit->m_linkObj ? FindDSLinkObjForKQ(m_unit->m_execution.dataBlock) : nullptr;
     if (!data)
         return LoadError::kSuccess;
+    if (!FillsTableOfCalls(data, m_unit->m_execution.dataBlock->Header())) {
+        m_misfit = "the calls";
+        return LoadFailure(kCorruptErr, kLoadBadDataLinks);
+    }
     for (LinkRefIterator refs(data->GetRefs(), kDSToDSRef); refs.More(); refs.Next()) {
         const LinkRef* const call = refs.Current();
         if (!call->GetRefee() && !IsNamed(*call, m_unit->m_linkObj)) {

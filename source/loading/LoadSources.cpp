@@ -37,15 +37,15 @@ public:
         return *version = editorVersion, kNoErr;
     }
 
-    MgErr GetHandle(_ResourceType type, int32_t id, OrNull<UHandle*> data) override { return RGet(File(), type, id, data); }
-    MgErr GetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> data, OrNull<int32_t*> refnum) override
+    MgErr GetHandle(_ResourceType type, int32_t id, UHandle* data) override { return RGet(File(), type, id, data); }
+    MgErr GetNamed(_ResourceType type, ConstPStr name, UHandle* data, OrNull<int32_t*> refnum) override
     {
         if (refnum)
             *refnum = File();
         return RGetNamed(File(), type, name, data);
     }
-    MgErr Exists(_ResourceType type, int32_t id, OrNull<Bool32*> exists) override { return RExists(File(), type, id, exists); }
-    MgErr GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) override { return RGetPath(File(), type, id, path); }
+    MgErr Exists(_ResourceType type, int32_t id, Bool32* exists) override { return RExists(File(), type, id, exists); }
+    MgErr GetPath(_ResourceType type, int32_t id, Path* path) override { return RGetPath(File(), type, id, path); }
     bool HeapResourceExists(_ResourceType type, int32_t id) override { return ::HeapResourceExists(File(), type, id); }
     bool IsInstanceKQ(ConstPStr name, bool inArchive) override { return IsEmbeddedKQInSource(File(), name, inArchive); }
     bool HasExamplesResource(int32_t id) override { return ::HasExamplesResource(File(), id); }
@@ -192,7 +192,7 @@ MgErr OpenKQSourceFromHandle(LoadInstrumentSource** source, UHandle handle, Hand
     return MakeSource<MemorySourceImpl>(source, allowConglomerate, [&](MemorySourceImpl* made) { return made->OpenHandle(own.Detach()); });
 }
 
-MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, OrNull<KQRF*> files)
+MgErr OpenKQSourceFromResFileState(LoadInstrumentSource** source, KQRF* files)
 {
     if (!files)
         return kArgErr;

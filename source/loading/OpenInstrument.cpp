@@ -115,7 +115,7 @@ static MgErr Open(const LinkIdentity& identity, Gexon** unit, LoadStateFlags fla
     return err;
 }
 
-MgErr OpenInstrument(OrNull<JQContext*> context, OrNull<ConstPath> path, OrNull<Gexon**> unitOut, LoadStateFlags flags)
+MgErr OpenInstrument(OrNull<JQContext*> context, ConstPath path, OrNull<Gexon**> unitOut, LoadStateFlags flags)
 {
     Gexon* unit = nullptr;
     if (unitOut)

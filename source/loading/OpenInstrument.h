@@ -5,7 +5,7 @@
 // A path that is not absolute only names a unit that is loaded. The unit output may be null. kArgErr: no path.
 // kNoFurtherLoadsErr. Else the error of the load; a unit that cannot run is opened all the same, and the load in
 // force, if there is one, has the reason among its problems.
-[[nodiscard]] MgErr OpenInstrument(OrNull<JQContext*> context, OrNull<ConstPath> path, OrNull<Gexon**> unit, LoadStateFlags flags);
+[[nodiscard]] MgErr OpenInstrument(OrNull<JQContext*> context, ConstPath path, OrNull<Gexon**> unit, LoadStateFlags flags);
 
 // Every top-level unit of a program file, or of the engine's own when it was built into one (null). kNotFoundErr: it has
 // none. Else the first error, when nothing could be opened.

@@ -11,7 +11,7 @@
 #include "units/LoadInstrumentSource.h"
 #include "units/OptionsToRead.h"
 
-static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& options, OrNull<TMTypeList*> types)
+static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& options, TMTypeList* types)
 {
     UnpackedBlock plain;
     if (const MgErr err = plain.Unpack(resource.Data(), resource.Size()))
@@ -19,7 +19,7 @@ static MgErr ReadList(const ResourceBytes& resource, const JQDataOptions& option
     return UnFlattenTypeList(options, plain.Data(), plain.Size(), types, nullptr, false, nullptr);
 }
 
-MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resId, const JQDataOptions& options, OrNull<TMTypeList*> types)
+MgErr ReadTypeListResource(int32_t resFile, QuadChar resType, int32_t resId, const JQDataOptions& options, TMTypeList* types)
 {
     constexpr uint32_t kFirstReliedOn = 0x08602039;
     const ResourceBytes resource(resFile, resType, resId);
@@ -42,7 +42,7 @@ MgErr ReadConsolidatedSrcTypes(int32_t resFile, int32_t resId, const JQDataOptio
     return ReadTypeListResource(resFile, kSrcTypesResource, resId, options, types);
 }
 
-MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, OrNull<TMTypeList*> types)
+MgErr ReadConsolidatedObjTypes(int32_t resFile, int32_t resId, const JQDataOptions& options, TMTypeList* types)
 {
     return ReadTypeListResource(resFile, kObjTypesResource, resId, options, types);
 }

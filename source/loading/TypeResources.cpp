@@ -26,7 +26,7 @@ static QuadChar OldTypeOf(QuadChar type)
 // The form of data changed a little later.
 constexpr uint32_t kLastOldNamesVersion = 0x08002170;
 
-MgErr ReadTypeResourceFromSource(const JQDataOptions& options, OrNull<TDR*> td, LoadInstrumentSource* source, QuadChar type, int32_t id)
+MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type, int32_t id)
 {
     if (!td)
         return kArgErr;

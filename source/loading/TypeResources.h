@@ -10,7 +10,7 @@ constexpr QuadChar kConnectorPaneResource = MakeQuadChar("CONP");
 constexpr QuadChar kAnyKQFileType = MakeQuadChar("KQ* ");
 
 // The options have the file's version and types. kArgErr: no output. kResourceNotFoundErr; kCorruptErr.
-[[nodiscard]] MgErr ReadTypeResourceFromSource(const JQDataOptions& options, OrNull<TDR*> td, LoadInstrumentSource* source, QuadChar type,
+[[nodiscard]] MgErr ReadTypeResourceFromSource(const JQDataOptions& options, TDR* td, LoadInstrumentSource* source, QuadChar type,
                                                int32_t id);
 
 bool HeapResourceExists(int32_t resFile, QuadChar type, int32_t id);  // of panels

@@ -16,7 +16,7 @@ using fq::hyx::WString;
 
 // -- The file
 
-MgErr MakeAliasFilePath(OrNull<ConstPath> path, OrNull<Path> out)
+MgErr MakeAliasFilePath(ConstPath path, Path out)
 {
     if (!path || !out)
         return kArgErr;

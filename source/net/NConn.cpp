@@ -250,7 +250,7 @@ MgErr NCClose(uint32_t cookie)
     return err;
 }
 
-MgErr NCSetConnCleanUpCallBack(uint32_t cookie, OrNull<NCCleanUpProc> proc, uint32_t refcon)
+MgErr NCSetConnCleanUpCallBack(uint32_t cookie, NCCleanUpProc proc, uint32_t refcon)
 {
     ThMutexHolder lock(gNCRights);
     NConnInfo* conn = FindConn(cookie);
@@ -292,7 +292,7 @@ MgErr NCGetRawNetObject(uint32_t cookie, int32_t* fd)
     return conn ? kNoErr : kArgErr;
 }
 
-static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, OrNull<uint32_t*> cookie)
+static MgErr AdoptSocket(std::unique_ptr<JQSocket> socket, uint32_t* cookie)
 {
     if (!cookie || !socket || !socket->IsValid())
         return kArgErr;

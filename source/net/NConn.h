@@ -95,7 +95,7 @@ uint32_t NCTakeRest(uint32_t conn);  // how much of it has gone
 
 using NCCleanUpProc = void (*)(uint32_t arg);
 // Called by NCClose before the connection ends. There is room for one: kFailureErr.
-[[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, OrNull<NCCleanUpProc> proc, uint32_t refcon);
+[[nodiscard]] MgErr NCSetConnCleanUpCallBack(uint32_t conn, NCCleanUpProc proc, uint32_t refcon);
 // kNCPeerTimeout: the milliseconds after which a peer who gives no signs of life any more, or takes nothing, is gone.
 // kNCMostUnsent: how many bytes at most the system takes before the line does.
 enum NCOption : uint32_t { kNCNoDelay, kNCPeerTimeout, kNCMostUnsent, kNCOptions };

@@ -44,7 +44,7 @@ MgErr NCCreateListenerLow(const NCAddr* addr, uint32_t* cookie, bool monitorThre
     return OpenWith(cookie, kListener, monitorThread, [&](NConnInfo& conn) { return Listen(conn, *addr, port); });
 }
 
-static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, OrNull<NCCallback> callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
+static MgErr WaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint32_t refcon, uint32_t* newConn, NCAddr* peer,
                           const uint8_t* stopMark)
 {
     *newConn = 0;

@@ -288,7 +288,7 @@ const std::string& SvcLocUtil_GetJQTreeName()
     return name;
 }
 
-MgErr ServLocRememberRegisteredServiceName(OrNull<const char*> name)
+MgErr ServLocRememberRegisteredServiceName(const char* name)
 {
     if (!name)
         return kArgErr;

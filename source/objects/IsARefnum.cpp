@@ -7,7 +7,7 @@
 
 static constinit std::array<std::atomic<IsARefnumFn>, kRefnumFactories> gIsARefnumFunctions{};
 
-MgErr RegisterIsARefnumFunction(int32_t refnumKind, OrNull<IsARefnumFn> function)
+MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function)
 {
     if (!function || uint32_t(refnumKind) >= gIsARefnumFunctions.size()) {
         DBG_REPORT(kDWarnInternal, "RegisterIsARefnumFunction : fnPtr should not be NULL");

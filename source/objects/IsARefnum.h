@@ -9,7 +9,7 @@ class JQContext;
 using IsARefnumFn = int32_t (*)(JQContext* context, int32_t refnum, int32_t extra);
 
 // Replaces the former function of the kind. kArgErr, reported: null, or no kind of refnum.
-MgErr RegisterIsARefnumFunction(int32_t refnumKind, OrNull<IsARefnumFn> function);
+MgErr RegisterIsARefnumFunction(int32_t refnumKind, IsARefnumFn function);
 int32_t CallIsARefnumFunction(int32_t refnumKind, JQContext* context, int32_t refnum, int32_t classId);  // 0, reported: nobody owns the kind
 
 // For the kinds that belong to nobody else.

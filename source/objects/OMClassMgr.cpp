@@ -83,7 +83,7 @@ MgErr OMClassMgr::GetClassList(OMRefList<OMClass*>* classes)
     return kNoErr;
 }
 
-MgErr OMClassMgr::GetClassDataName(const TDROMId& id, OrNull<std::string*> name)
+MgErr OMClassMgr::GetClassDataName(const TDROMId& id, std::string* name)
 {
     if (!name)
         return kArgErr;

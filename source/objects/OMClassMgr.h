@@ -55,7 +55,7 @@ public:
     virtual MgErr GetClassList(OMRefList<OMClass*>* classes);  // the visible ones
     virtual MgErr GetChildren(OMClass* parent, OMRefList<OMClass*>* children);
 
-    virtual MgErr GetClassDataName(const TDROMId& id, OrNull<std::string*> name);  // kArgErr, kNoOMClassErr
+    virtual MgErr GetClassDataName(const TDROMId& id, std::string* name);  // kArgErr, kNoOMClassErr
     const std::string& GetName() const { return m_name; }
 
 protected:

@@ -22,7 +22,7 @@ std::string OMRCPropsLibraryResolver::GetLibraryPathName() const
 }
 
 // A name with a dot before it may also mean the file without.
-MgErr OMRCPropsLibraryResolver::LoadByName(OrNull<ExtLib_t**> library) const
+MgErr OMRCPropsLibraryResolver::LoadByName(ExtLib_t** library) const
 {
     const std::string name = ReplaceWildcard(m_libraryName);
     const MgErr err = LoadExternalLib(name.c_str(), library);
@@ -38,7 +38,7 @@ MgErr OMRCPropsLibraryResolver::Load(OrNull<ExtLib_t**> library) const
     return path.Depth() < 2 || LoadExternalLib(&path, library) ? LoadByName(library) : kNoErr;
 }
 
-MgErr OMRCPropsLibraryResolver::GetLibraryExtLib(OrNull<ExtLib_t**> library)
+MgErr OMRCPropsLibraryResolver::GetLibraryExtLib(ExtLib_t** library)
 {
     if (!library)
         return kArgErr;

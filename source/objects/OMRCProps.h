@@ -25,7 +25,7 @@ public:
 
     // Loads it when needed; it stays this object's. kNotFoundErr: no name, or the loader's error, and then the next call
     // tries again.
-    [[nodiscard]] virtual MgErr GetLibraryExtLib(OrNull<ExtLib_t**> library);
+    [[nodiscard]] virtual MgErr GetLibraryExtLib(ExtLib_t** library);
     [[nodiscard]] MgErr Load(OrNull<ExtLib_t**> library) const;  // once more: the caller unloads it
     virtual PathRef GetLibraryPathNameRef() const;   // folder and name; not a path when it can't be made
     virtual std::string GetLibraryPathName() const;  // the same as text
@@ -38,7 +38,7 @@ public:
     void SetCallingConvention(CallingConvention callingConvention) { m_callingConvention = callingConvention; }
 
 private:
-    MgErr LoadByName(OrNull<ExtLib_t**> library) const;
+    MgErr LoadByName(ExtLib_t** library) const;
 
     std::atomic<ExtLib_t*> m_library = nullptr;
     PathRef m_libraryPath;

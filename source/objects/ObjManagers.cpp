@@ -144,7 +144,7 @@ MgErr ObjManagers::AddParentForClassId(const TDROMId& cls, const TDROMId& parent
     return mgr ? mgr->AddParentForClassId(cls, parent, mark) : kNoOMClassMgrErr;
 }
 
-MgErr ObjManagers::GetClassDataName(const TDROMId& id, OrNull<std::string*> name)
+MgErr ObjManagers::GetClassDataName(const TDROMId& id, std::string* name)
 {
     OMClassMgr* const mgr = GetClassMgr(id);
     return mgr ? mgr->GetClassDataName(id, name) : kNoOMClassErr;

@@ -25,7 +25,7 @@ public:
     // kNoOMClassMgrErr answers an id that nobody serves; names of unknown classes give kNoOMClassErr.
     [[nodiscard]] static MgErr AddClass(const TDROMId& id, const std::string& name, const std::string& localName, const std::string& dataName);
     [[nodiscard]] static MgErr AddParentForClassId(const TDROMId& cls, const TDROMId& parent, OMParentMark mark);
-    static MgErr GetClassDataName(const TDROMId& id, OrNull<std::string*> name);
+    static MgErr GetClassDataName(const TDROMId& id, std::string* name);
 };
 
 MgErr OMGetClassDataName(const TDROMId& id, OrNull<PStr> name);  // name may be null

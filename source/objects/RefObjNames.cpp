@@ -46,7 +46,7 @@ int32_t ResourceObjNameSubStrCmp(OrNull<const RefObject*> object, OrNull<ConstPS
     return ResourceObjNameStrCmp(object, &longText, caseSensitive, reverse);
 }
 
-MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, OrNull<LStrHandle*> text, int32_t maxLengthOrAll)
+MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, LStrHandle* text, int32_t maxLengthOrAll)
 {
     if (!text)
         return kArgErr;

@@ -294,7 +294,7 @@ static std::unique_ptr<RefObject> CopyAsClosed(const RefObject& original)
     return copy;
 }
 
-MgErr NewUniquifiedRefObj(OrNull<RefObject**> object)
+MgErr NewUniquifiedRefObj(RefObject** object)
 {
     static constinit uint64_t lastNumber = RefObject::kExplicitlyOpenedThenClosed;  // under gRefObjMutex
     if (!object) {

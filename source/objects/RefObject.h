@@ -114,7 +114,7 @@ enum RefObjCase : int32_t { kRefObjIgnoresCase = 0, kRefObjMindsCase = 1, kRefOb
 int32_t RefObjCompare(const RefObject& a, const RefObject& b);  // 0: one and the same. Takes no lock
 
 // Variables whose name is open several times: each gets an object with a number of its own. kFailureErr; kBadObjRefErr: null
-[[nodiscard]] MgErr NewUniquifiedRefObj(OrNull<RefObject**> object);
+[[nodiscard]] MgErr NewUniquifiedRefObj(RefObject** object);
 // Closed: its number becomes the one of closed objects, or the object goes.
 void ReleaseUniquifiedRefObj(RefObject* object, LockUse lock, bool remove);
 RefObject* IsSessionRefObj(OrNull<RefObject*> object);  // the object if it may have such a number, else null. Takes no lock
@@ -137,7 +137,7 @@ int32_t ResourceObjNameCmp(OrNull<const RefObject*> a, OrNull<const RefObject*> 
 int32_t ResourceObjNameStrCmp(OrNull<const RefObject*> object, OrNull<LStrHandle> text, bool caseSensitive, bool reverse = false);
 int32_t ResourceObjNameSubStrCmp(OrNull<const RefObject*> object, OrNull<ConstPStr> text, bool caseSensitive, bool reverse = false);
 // Into the variable's handle, made if need be; null for a refnum that is no object. -1: the whole name, else as CopyBndFixString.
-[[nodiscard]] MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, OrNull<LStrHandle*> text, int32_t maxLengthOrAll);
+[[nodiscard]] MgErr CopyRsrcObjNameToStr(OrNull<const RefObject*> object, LStrHandle* text, int32_t maxLengthOrAll);
 int32_t ResourceObjNameLength(OrNull<const RefObject*> object);  // 0 for IsUnnamedObj
 int32_t ResourceObjNameLengthEx(OrNull<const RefObject*> object, bool reallyUnnamedOnly);
 void FlattenRsrcObjName(OrNull<const RefObject*> object, JQDataWriter* writer);

@@ -83,7 +83,7 @@ RingBuffer* rBuffCreate(const RingBufferParams* params)
     return ring;
 }
 
-int32_t rBuffDestroy(OrNull<RingBuffer*> ring)
+int32_t rBuffDestroy(RingBuffer* ring)
 {
     if (!ring)
         return -1;
@@ -268,7 +268,7 @@ int32_t wvLogListCreate()
     return 0;
 }
 
-int32_t wvLogListDelete(OrNull<EventLogList*> list)
+int32_t wvLogListDelete(EventLogList* list)
 {
     if (!list || list != gLogs)
         return -1;
@@ -302,7 +302,7 @@ EventLog* wvLogCreate(OrNull<RingBuffer*> ring)
     return gLogs->logs.back();
 }
 
-int32_t wvLogDelete(OrNull<EventLogList*> list, EventLog* log)
+int32_t wvLogDelete(EventLogList* list, EventLog* log)
 {
     if (!list || list != gLogs || !std::erase(list->logs, log))
         return -1;

@@ -29,7 +29,7 @@ struct RingBufferParams {
 };
 static_assert(sizeof(RingBufferParams) == 28);
 RingBuffer* rBuffCreate(const RingBufferParams* params);  // null without memory
-int32_t rBuffDestroy(OrNull<RingBuffer*> ring);
+int32_t rBuffDestroy(RingBuffer* ring);
 extern int32_t wvRBuffMgrPriorityDefault;  // whoever records writes by itself, so nobody reads this
 
 // A list holds the logs; the newest one is the current one, into which events are recorded.
@@ -37,10 +37,10 @@ struct EventLogList;
 struct EventLog;
 extern int32_t wvMaximumLogs;
 int32_t wvLogListCreate();  // -1: there is one
-int32_t wvLogListDelete(OrNull<EventLogList*> list);
+int32_t wvLogListDelete(EventLogList* list);
 EventLogList* wvCurrentLogListGet();
 EventLog* wvLogCreate(OrNull<RingBuffer*> ring);  // owns the ring from then on; null without a list or beyond wvMaximumLogs
-int32_t wvLogDelete(OrNull<EventLogList*> list, EventLog* log);
+int32_t wvLogDelete(EventLogList* list, EventLog* log);
 EventLog* wvCurrentLogGet();
 EventLog* wvLogFirstGet(OrNull<EventLogList*> list);
 int32_t wvLogCountGet(OrNull<EventLogList*> list);

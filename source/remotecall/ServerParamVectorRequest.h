@@ -23,7 +23,7 @@ protected:
     void ReadAddressee(TCPPacketInflateHelper& reader);  // an error: the client was never given him
     void ReadVector(TCPPacketInflateHelper& reader, ParamVector::Kind kind, int32_t countOrAny, const ParamVector::TypeOf& typeOf);
     // For an answer that comes later: the request answers then, and ends.
-    template <class Async> MgErr AnswerLater(OrNull<Async*> async)
+    template <class Async> MgErr AnswerLater(Async* async)
     {
         if (!async)
             return kFailureErr;

@@ -73,7 +73,7 @@ public:
 
     // -- Units
     virtual MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) = 0;
-    virtual MgErr GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;
+    virtual MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) = 0;
     virtual void CheckKQRefObj(KQRef* ref) = 0;
 
     // -- Properties and methods. An error of a vector: none of it was tried; else the outcome, which comes empty, has it.
@@ -93,11 +93,11 @@ public:
 
     // -- Objects, projects, targets
     virtual MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) = 0;
-    virtual MgErr DestroyObjRef(OrNull<JQObjRef*> ref) = 0;
+    virtual MgErr DestroyObjRef(JQObjRef* ref) = 0;
     virtual MgErr ReleaseProjRef(ProjRef* ref) = 0;
     virtual MgErr DestroyProjRef(ProjRef* ref) = 0;
-    virtual MgErr ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) = 0;
-    virtual MgErr DestroyJQTargetRef(OrNull<JQTargetRef*> ref) = 0;
+    virtual MgErr ReleaseJQTargetRef(JQTargetRef* ref) = 0;
+    virtual MgErr DestroyJQTargetRef(JQTargetRef* ref) = 0;
     virtual MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) = 0;
     virtual MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) = 0;
     virtual MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,

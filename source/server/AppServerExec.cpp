@@ -87,7 +87,7 @@ class AppServerExec final : public IAppServerExec {
     uint32_t GetSelfRef(ThisApp* app) override { return app->GetSelfRef(); }
     int32_t NAppRefs(OrNull<ThisApp*> app) override { return app ? app->NumAppRefs() : 0; }
     JQContext* GetContextFromAppRef(uint32_t ref) override { return ::GetContextFromAppRef(ref); }
-    MgErr IntCmds_CallCommand(OrNull<const char*> command, JqVariant* in, OrNull<JqVariant**> out) override
+    MgErr IntCmds_CallCommand(const char* command, JqVariant* in, OrNull<JqVariant**> out) override
     {
         return ::IntCmds_CallCommand(command, in, out);
     }
@@ -95,7 +95,7 @@ class AppServerExec final : public IAppServerExec {
     bool IsLocalKQRef(uint32_t ref) override { return ::IsLocalKQRef(ref); }
     Gexon* TargetKQ(uint32_t ref) override { return ::TargetKQ(ref); }
     DataSpace* TargetDS(uint32_t ref) override { return ::TargetDS(ref); }
-    MgErr KQRefGetByPtr(Gexon* unit, OrNull<uint32_t*> ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller) override
+    MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, uint32_t kqRefOptions, OrNull<void*> errorText, OrNull<void*> caller) override
     {
         return ::KQRefGetByPtr(unit, ref, KQRefOptions(kqRefOptions), static_cast<PStr>(errorText), static_cast<Gexon*>(caller));
     }

@@ -166,7 +166,7 @@ static MgErr Help(OrNull<const JqVariant*> parameters, JqVariant** output)
     return SetText(output, command ? std::string(command->help) + "\\n" : "Command Not Found\\n" + CommandList());
 }
 
-MgErr IntCmds_CallCommand(OrNull<const char*> name, OrNull<const JqVariant*> parameters, OrNull<JqVariant**> output)
+MgErr IntCmds_CallCommand(const char* name, OrNull<const JqVariant*> parameters, OrNull<JqVariant**> output)
 {
     if (!name)
         return kArgErr;

@@ -73,11 +73,11 @@ MgErr JQTargetRefRelease(uint32_t ref)
     return err ? err : record->App()->ReleaseJQTargetRef(record);
 }
 
-MgErr ThisApp::ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) { return JQTargetRefReleaseCore(ref); }
-MgErr ThisApp::DestroyJQTargetRef(OrNull<JQTargetRef*> ref) { return JQTargetRefReleaseCore(ref); }
+MgErr ThisApp::ReleaseJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
+MgErr ThisApp::DestroyJQTargetRef(JQTargetRef* ref) { return JQTargetRefReleaseCore(ref); }
 
 // The refnum first: nobody finds what is being deleted, and of two who release it one does.
-MgErr JQTargetRefReleaseCore(OrNull<JQTargetRef*> ref)
+MgErr JQTargetRefReleaseCore(JQTargetRef* ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");

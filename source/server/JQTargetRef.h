@@ -48,7 +48,7 @@ bool IsJQTargetRefClass(int32_t classId);
 // kBadObjRefErr; checked, also for a reference without a target.
 MgErr ResolveJQTargetRef(uint32_t ref, JQTargetRef** out, bool checked);
 MgErr JQTargetRefRelease(uint32_t ref);
-MgErr JQTargetRefReleaseCore(OrNull<JQTargetRef*> ref);  // for those that carry out a release
+MgErr JQTargetRefReleaseCore(JQTargetRef* ref);  // for those that carry out a release
 inline MgErr JQTargetRefTypeCastRef() { return kNotSupportedErr; }
 
 MgErr JQTargetRefAttrVectorEntry(uint32_t ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome);

@@ -119,7 +119,7 @@ static MgErr CopyText(OrNull<const LocaleRecord*> record, uint32_t index, OrNull
     return record ? err : kMemErr;
 }
 
-MgErr LocaleTime::GetFormat(LocaleFormat localeFormat, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetFormat(LocaleFormat localeFormat, LStrHandle* out) const
 {
     if (!out) {
         DBG_REPORT(kDWarnInternal, "Bad Arg");
@@ -134,7 +134,7 @@ MgErr LocaleTime::GetFormat(LocaleFormat localeFormat, OrNull<LStrHandle*> out) 
     return err || LHStrLen(*out) ? err : kArgErr;
 }
 
-static MgErr GetName(OrNull<const LocaleRecord*> record, uint32_t table, int32_t index, uint32_t count, OrNull<LStrHandle*> out)
+static MgErr GetName(OrNull<const LocaleRecord*> record, uint32_t table, int32_t index, uint32_t count, LStrHandle* out)
 {
     if (!out || uint32_t(index) >= count) {
         DBG_REPORT(kDWarnInternal, "Bad args");
@@ -143,23 +143,23 @@ static MgErr GetName(OrNull<const LocaleRecord*> record, uint32_t table, int32_t
     return CopyText(record, table + uint32_t(index), out);
 }
 
-MgErr LocaleTime::GetDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const { return GetName(m_record, kDayNames, dayIndex, 7, out); }
-MgErr LocaleTime::GetShortDayName(int32_t dayIndex, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetDayName(int32_t dayIndex, LStrHandle* out) const { return GetName(m_record, kDayNames, dayIndex, 7, out); }
+MgErr LocaleTime::GetShortDayName(int32_t dayIndex, LStrHandle* out) const
 {
     return GetName(m_record, kShortDayNames, dayIndex, 7, out);
 }
-MgErr LocaleTime::GetMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetMonthName(int32_t monthIndex, LStrHandle* out) const
 {
     return GetName(m_record, kMonthNames, monthIndex, 12, out);
 }
-MgErr LocaleTime::GetShortMonthName(int32_t monthIndex, OrNull<LStrHandle*> out) const
+MgErr LocaleTime::GetShortMonthName(int32_t monthIndex, LStrHandle* out) const
 {
     return GetName(m_record, kShortMonthNames, monthIndex, 12, out);
 }
 
 static uint32_t AMPMPair(int32_t alternative) { return alternative ? kAMPM + 2 : kAMPM; }
 
-MgErr LocaleTime::GetAMPM(OrNull<LStrHandle*> out, int32_t index, bool alternative) const
+MgErr LocaleTime::GetAMPM(LStrHandle* out, int32_t index, bool alternative) const
 {
     if (!out || uint32_t(index) > 1) {
         DBG_REPORT(kDWarnInternal, "Bad storage");
@@ -168,7 +168,7 @@ MgErr LocaleTime::GetAMPM(OrNull<LStrHandle*> out, int32_t index, bool alternati
     return CopyText(m_record, AMPMPair(alternative) + uint32_t(index), out);
 }
 
-MgErr LocaleTime::GetZoneName(OrNull<LStrHandle*> out, LocaleZone zone) const
+MgErr LocaleTime::GetZoneName(LStrHandle* out, LocaleZone zone) const
 {
     if (!out || zone >= kLocaleZones) {
         DBG_REPORT(kDWarnInternal, "Bad arg");
@@ -177,7 +177,7 @@ MgErr LocaleTime::GetZoneName(OrNull<LStrHandle*> out, LocaleZone zone) const
     return CopyText(m_record, kZoneNames + zone, out);
 }
 
-MgErr LocaleTime::GetGMTDelta(bool daylightSaving, OrNull<int32_t*> seconds, OrNull<int32_t*> state)
+MgErr LocaleTime::GetGMTDelta(bool daylightSaving, int32_t* seconds, OrNull<int32_t*> state)
 {
     if (!m_record)
         LoadTimeZoneNames();

@@ -197,7 +197,7 @@ MgErr DependencyWalk::Run(LinkObj* start)
 
 }  // namespace
 
-MgErr GetKQDependencies(OrNull<Gexon*> unit, OrNull<KQIdentities*> identities, OrNull<std::set<LinkObj*>*> objects,
+MgErr GetKQDependencies(Gexon* unit, OrNull<KQIdentities*> identities, OrNull<std::set<LinkObj*>*> objects,
                         const KQDependencyOptions& options)
 {
     if (!unit)

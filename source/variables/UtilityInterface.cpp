@@ -58,7 +58,7 @@ PathRef FileIn(PathRef folder, const char* name)
     return folder;
 }
 
-MgErr OpenTargetModule(const char* name, OrNull<ExtLib_t**> library)
+MgErr OpenTargetModule(const char* name, ExtLib_t** library)
 {
     const PathRef* const shared = gMGApp ? gMGApp->GetSharedDirectory() : nullptr;
     if (!shared)

@@ -96,6 +96,23 @@ TEST_F(ClumpCode, StandardEntryAndExitKeepTheCallersRegisters)
     EXPECT_EQ(CallWithLiveRegisters(called, 1.0, 1), 15 + 8 + (1 + 1000 + 20 + 300));
 }
 
+static __attribute__((noinline)) int EnterWithLiveRegisters(void* routine, int x)
+{
+    const int a = x * 3, b = x * 5, c = x * 7;
+    int32_t slice = 1;
+    QElement clump{};
+    EXPECT_EQ(EnterClumpCode(routine, nullptr, &slice, &clump, 0), nullptr);
+    return a + b + c;
+}
+
+TEST_F(ClumpCode, SpoilsNoRegistersOfTheEngine)
+{
+    LoadedCode code(Load("called"));
+    ASSERT_EQ(code.Patch(), 0);
+    volatile int one = 1;
+    EXPECT_EQ(EnterWithLiveRegisters(code.Routine("Spoil"), one), 15);
+}
+
 TEST(ClumpCodeSupport, SavesAndRestoresFloatingPointRegisters)
 {
     double kept[18], shown[18];

@@ -174,7 +174,7 @@ static MgErr Reserve(uint32_t index, const JQClientPtr& client, EPDSRecord* reco
     return kNoErr;
 }
 
-MgErr ReserveEPDS(uint32_t index, CJQClient* client, OrNull<EPDSRecord*> record)
+MgErr ReserveEPDS(uint32_t index, CJQClient* client, EPDSRecord* record)
 {
     if (!record)
         return kUnspecifiedErr;

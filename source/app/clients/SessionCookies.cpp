@@ -8,7 +8,7 @@ static TDR OldTypeOf(OrNull<TDP> type)
     return TypeOf(type, kVersion);
 }
 
-MgErr TSCookieToName(OrNull<const RefObject*> refnum, OrNull<LStrHandle*> name)
+MgErr TSCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name)
 {
     return CodeOf([=] { return VCookieToName(refnum, name); });
 }

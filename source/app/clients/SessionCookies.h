@@ -3,7 +3,7 @@
 #include "objects/RefObject.h"
 #include "server/cinterface/TypeForms.h"
 
-MgErr TSCookieToName(OrNull<const RefObject*> refnum, OrNull<LStrHandle*> name);
+MgErr TSCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name);
 MgErr TSNameToCookieTypeDesc(OrNull<LStrHandle> name, OrNull<TypeDesc> type, OrNull<RefObject**> refnum);
 MgErr TSNameToCookie(OrNull<LStrHandle> name, OrNull<TDP> type, OrNull<RefObject**> refnum);
 MgErr TSSesnToCookieTypeDesc(uint32_t session, OrNull<TypeDesc> type, OrNull<RefObject**> refnum);

@@ -121,7 +121,7 @@
 #include "variables/feeds/UserSessions.h"
 #include <algorithm>
 
-static MgErr GetDefault(uint32_t type, OrNull<ConstPStr> name, OrNull<void*> value) { return CfgGetDefault(type, name, value); }
+static MgErr GetDefault(uint32_t type, OrNull<ConstPStr> name, void* value) { return CfgGetDefault(type, name, value); }
 
 static std::string StartupAppSetting()
 {

@@ -25,7 +25,7 @@
 #include "types/kinds/refnums/RefnumServices.h"
 
 static constinit struct : IDataObjects {
-    MgErr GetUHandleFromJQArrayHack(OrNull<IJQArray*> array, OrNull<UHandle**> handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
+    MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** handle) override { return ::GetUHandleFromJQArrayHack(array, handle); }
     MgErr GMCopyRufnumByVal(const TDR& type, const void* source, void* destination) override
     {
         return GMCopyRefnumByValCore(type, static_cast<RefObject* const*>(source), static_cast<RefObject**>(destination));
@@ -37,7 +37,7 @@ static constinit struct : ITypeStrings {
     {
         return ::GetTypeDescForDiagram(type, reinterpret_cast<Int16Array***>(words), removeTypedefs);
     }
-    MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, OrNull<TDR*> type, OrNull<const JQContext*> context) override
+    MgErr GetTypeDescFromDiagram(OrNull<UHandle> words, TDR* type, OrNull<const JQContext*> context) override
     {
         return ::GetTypeDescFromDiagram(reinterpret_cast<Int16Array**>(words), type, context);
     }

@@ -4,7 +4,9 @@
 #include "app/interfaces/JQMainImports.h"
 #include "context/ContextApi.h"
 #include "components/IGexon.h"
+#include "core/times/Clock.h"
 #include "data/DataImports.h"
+#include "diagnostics/DebugTools.h"
 #include "exec/calls/CallChain.h"
 #include "exec/cleanup/CleanupTable.h"
 #include "exec/dataspace/DataSpace.h"
@@ -39,6 +41,19 @@ static struct : IRunningCode {
         const QElement* const clump = GetCurrentQElement();
         Gexon* const unit = clump && clump->dataSpace ? clump->dataSpace->unit : nullptr;
         return unit ? Component<IGexon>::Get().GetContext(unit) : nullptr;
+    }
+    void TellOfWrongData() override
+    {
+        constexpr uint32_t kOften = 1000;  // a loop may do it all the time
+        static std::atomic<const Gexon*> told;
+        static std::atomic<uint32_t> moment;
+        const QElement* const clump = GetCurrentQElement();
+        const Gexon* const unit = clump && clump->dataSpace ? clump->dataSpace->unit : nullptr;
+        const uint32_t now = MilliSecs();
+        if (unit && (told.exchange(unit) != unit || now - moment >= kOften)) {
+            moment = now;
+            TellUser("The code of " + unit->m_identity.FileName() + " was made for other types than its file names: such data aren't used", kDWarn);
+        }
     }
 } gRunningCode;
 

@@ -24,7 +24,7 @@ MgErr StartErrorFolders()
 }
 void StopErrorFolders() { gAddErrorFolders = nullptr; }
 
-MgErr GetErrorPaths(OrNull<PathArrayHandle*> folders)
+MgErr GetErrorPaths(PathArrayHandle* folders)
 {
     if (!folders)
         return kArgErr;

@@ -17,7 +17,7 @@
 MgErr UDClassInstCopy(const UDClassInstPtr* from, UDClassInstPtr* to) { return UDClassInstPtr::Copy(*from, to, nullptr); }
 MgErr UDClassInstSeparateFromDefaultDefault(UDClassInstPtr* value) { return value->SeparateFromDefaultDefault(); }
 
-MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t tmi, OrNull<void*> data)
+MgErr DataContainingUDClassInstSeparateFromDefaultDefault(const DSTM* typeMap, int32_t tmi, void* data)
 {
     return SeparateClassValues(typeMap->GetTME(tmi).GetTD(), data);
 }
@@ -90,7 +90,7 @@ static void StopCaller(const OMUDClass& cls, int32_t node, OrNull<DSHeader*> cal
         (void)PostErrorStop(top->Header(), node, kClassNotInMemoryErr, caller->unit, new UDClassNotInMemory_PanicStop_ModifyString(cls));
 }
 
-MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, OrNull<DSHeader**> implementation, int32_t node,
+MgErr UDClassInstGetDispatchReservedDSH(const UDClassInstPtr* value, int32_t index, DSHeader** implementation, int32_t node,
                                         OrNull<DSHeader*> caller)
 {
     if (!implementation) {

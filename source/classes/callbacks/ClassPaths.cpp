@@ -14,7 +14,7 @@ MgErr JQClassMyMutationHistoryToG(OrNull<const UDClassInstPtr*> value, OrNull<UH
 
 MgErr JQClassMyMutationHistoryFromG() { return kNotSupportedErr; }
 
-MgErr JQClassPathFromInstance(OrNull<const UDClassInstPtr*> value, OrNull<Path*> path)
+MgErr JQClassPathFromInstance(OrNull<const UDClassInstPtr*> value, Path* path)
 {
     const OMUDClass* const cls = value ? value->GetClass() : nullptr;
     if (!cls || !path || !FIsAPathOfType(*path, kNotAPathCode))

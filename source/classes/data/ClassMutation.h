@@ -43,7 +43,7 @@ struct MutationRecord {
     [[nodiscard]] MgErr Read(JQDataReader& reader);
     [[nodiscard]] MgErr ToFlattened(void* flattened) const;  // of GetUDClassMutationRecordTD
     // From the record before into this one.
-    [[nodiscard]] MgErr MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, OrNull<void*> newData) const;
+    [[nodiscard]] MgErr MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, void* newData) const;
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);
 
     bool IsLayoutUnchanged() const { return recipe.size() == 1 && recipe[0] == kLayoutUnchanged; }
@@ -68,7 +68,7 @@ class MutationHistory {
 public:
     static constexpr uint32_t kLastVersionWithoutNames = 0x08502033;  // of data; names and changes of ancestors came later
 
-    [[nodiscard]] MgErr FromUDClass(OrNull<OMUDClass*> cls);  // a history without a past
+    [[nodiscard]] MgErr FromUDClass(OMUDClass* cls);  // a history without a past
 
     int32_t FindRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // negative: there is none
     const MutationRecord* GetRecord(ClassNameIndex nameIndex, const LibVersion& version) const;  // null
@@ -92,7 +92,7 @@ public:
 
     [[nodiscard]] MgErr Write(JQDataWriter& writer) const;
     [[nodiscard]] MgErr Read(JQDataReader& reader);
-    [[nodiscard]] MgErr ToFlattened(OrNull<UHandle*> array) const;  // of GetUDClassMutationHistoryTD
+    [[nodiscard]] MgErr ToFlattened(UHandle* array) const;  // of GetUDClassMutationHistoryTD
     [[nodiscard]] MgErr ReplaceClassData(OMUDClass* cls);   // all records; the first error ends it
 
 private:
@@ -120,9 +120,9 @@ private:
 };
 
 // Reads the history from the class library, or makes one when it doesn't fit the class. A class that can have none is no error.
-[[nodiscard]] MgErr EnsureCurrentMutationHistory(OrNull<OMUDClass*> cls);
-[[nodiscard]] MgErr GetCurrentMutationHistory(OrNull<OMUDClass*> cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
+[[nodiscard]] MgErr EnsureCurrentMutationHistory(OMUDClass* cls);
+[[nodiscard]] MgErr GetCurrentMutationHistory(OMUDClass* cls, UDClassHistoryCache::History* history);  // the same; null: it can have none
 // Into the class library's genealogy. A class without library is left alone.
 [[nodiscard]] MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion = gJQAPIVersion);
 // For compiled code. kArgErr: no array
-[[nodiscard]] MgErr UDClassMutationHistoryToG(OrNull<OMUDClass*> cls, OrNull<UHandle*> array);
+[[nodiscard]] MgErr UDClassMutationHistoryToG(OMUDClass* cls, OrNull<UHandle*> array);

@@ -26,7 +26,7 @@ public:
     virtual void ReadLibName(PStr name) = 0;  // 256 bytes
     // False: other bytes are next, or none, and it stays before them. Also when it can't tell.
     virtual bool SkipIfNext(std::string_view bytes) { return false; }
-    [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) = 0;
+    [[nodiscard]] virtual MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) = 0;
     virtual MgErr ReadLibVersion(LibVersion& version) = 0;
     virtual int32_t ReadData(const TDR& type, OrNull<void*> to) = 0;  // null: passes over them. The units that they took
     virtual bool TakeRoom(double bytes) { return true; }  // see JQDataReader
@@ -47,7 +47,7 @@ public:
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
     bool SkipIfNext(std::string_view bytes) override;
-    MgErr ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) override;
+    MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
     int32_t ReadData(const TDR& type, OrNull<void*> to) override { return m_reader.ReadData(type, to, 1); }
     bool TakeRoom(double bytes) override;
@@ -70,7 +70,7 @@ public:
     void ReadBytes(OrNull<void*> to, uint32_t units) override;  // only passes over them
     uint32_t ReadNumLevels() override;
     void ReadLibName(PStr name) override;
-    MgErr ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) override;
+    MgErr ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) override;
     MgErr ReadLibVersion(LibVersion& version) override;
     int32_t ReadData(const TDR& type, OrNull<void*> to) override;
     uint32_t GetOptions() const override;

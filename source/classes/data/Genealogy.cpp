@@ -145,7 +145,7 @@ static History Rebuild(OMUDClass* cls)
     return history;
 }
 
-MgErr GetCurrentMutationHistory(OrNull<OMUDClass*> cls, History* history)
+MgErr GetCurrentMutationHistory(OMUDClass* cls, History* history)
 {
     if (!cls)
         return kArgErr;
@@ -161,7 +161,7 @@ MgErr GetCurrentMutationHistory(OrNull<OMUDClass*> cls, History* history)
     });
 }
 
-MgErr EnsureCurrentMutationHistory(OrNull<OMUDClass*> cls)
+MgErr EnsureCurrentMutationHistory(OMUDClass* cls)
 {
     History history;
     return GetCurrentMutationHistory(cls, &history);
@@ -180,7 +180,7 @@ MgErr StoreClassGenealogy(OMUDClass* cls, uint32_t dataVersion)
     return CodeOf([&] { Store(cls, *history, identity, dataVersion); });
 }
 
-MgErr UDClassMutationHistoryToG(OrNull<OMUDClass*> cls, OrNull<UHandle*> array)
+MgErr UDClassMutationHistoryToG(OMUDClass* cls, OrNull<UHandle*> array)
 {
     if (!array)
         return kArgErr;

@@ -172,7 +172,7 @@ MgErr MutationHistory::Read(JQDataReader& reader)
 
 // -- For compiled code
 
-MgErr MutationHistory::ToFlattened(OrNull<UHandle*> array) const
+MgErr MutationHistory::ToFlattened(UHandle* array) const
 {
     if (!array) {
         DBG_REPORT(kDWarn, "Do not pass NULL.");

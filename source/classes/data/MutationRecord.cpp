@@ -237,7 +237,7 @@ private:
 
 }  // namespace
 
-MgErr MutationRecord::MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, OrNull<void*> newData) const
+MgErr MutationRecord::MutateData(const TDR& storedType, const void* storedData, const TDRCluster& newType, void* newData) const
 {
     if (!newType.GetNumElts())
         return kNoErr;

@@ -19,7 +19,7 @@ void UDClassReader_Bin::ReadLibName(PStr name)
     m_reader.SetError(TakeClassNameOfToday(*m_reader.GetDataOptions(), name));
 }
 
-MgErr UDClassReader_Bin::ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name) { return PStrHackToQualifiedName(&name, text); }
+MgErr UDClassReader_Bin::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name) { return PStrHackToQualifiedName(&name, text); }
 bool UDClassReader_Bin::TakeRoom(double bytes) { return m_reader.TakeRoom(bytes); }
 uint32_t UDClassReader_Bin::GetOptions() const { return m_reader.GetOptions(); }
 uint32_t UDClassReader_Bin::GetVersion() const { return m_reader.GetVersion(); }
@@ -88,7 +88,7 @@ void UDClassReader_XML::ReadLibName(PStr name)
     Try([&] { StdStringToPStr(m_reader.ReadClassName(), name); });
 }
 
-MgErr UDClassReader_XML::ParseLibNameToQualifiedName(OrNull<ConstPStr> text, QualifiedName& name)
+MgErr UDClassReader_XML::ParseLibNameToQualifiedName(ConstPStr text, QualifiedName& name)
 {
     return CodeOf([&] { return name.FromString(reinterpret_cast<const char*>(text + 1), text[0]); });
 }

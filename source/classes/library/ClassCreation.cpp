@@ -98,7 +98,7 @@ MgErr ClassCreation::PatchClass(bool fromPatchAll, OrNull<LoadState*> load)
     return err;
 }
 
-MgErr ClassCreation::ChangeParentClass(OrNull<OMUDClass*> newParent, OrNull<Gexon*> control)
+MgErr ClassCreation::ChangeParentClass(OMUDClass* newParent, OrNull<Gexon*> control)
 {
     m_library->SetPrivDataCtlUnit(control);
     OMUDClass* const oldParent = m_library->GetParentClass();

@@ -19,7 +19,7 @@ public:
     bool IsClassCreationBlocked() const;  // a load isn't over, something is missing, or the class is there
     bool IsCreationPending() const { return m_isPending; }  // its control came last, and is being loaded
     void SetCreationPending(bool on) { m_isPending = on; }
-    MgErr ChangeParentClass(OrNull<OMUDClass*> newParent, OrNull<Gexon*> control);
+    MgErr ChangeParentClass(OMUDClass* newParent, OrNull<Gexon*> control);
     MgErr LoadMemberRefees(OrNull<LoadState*> load);
     void RecheckMemberUnits();
 

@@ -407,7 +407,7 @@ static MgErr LoadClassOf(const LinkIdentity& identity, UDClassLibrary** library)
     return err;
 }
 
-MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
+MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent,
                                   OrNull<Gexon*> control, OMUDClass** made)
 {
     if (mode == kByClass && !library) {
@@ -424,7 +424,7 @@ MgErr OMUDClassMgr::MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mo
 }
 
 MgErr OMUDClassMgr::SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
-                                 OrNull<Gexon*> control, OrNull<OMUDClass**> made)
+                                 OrNull<Gexon*> control, OMUDClass** made)
 {
     if (!old || !made) {
         DBG_REPORT(kDWarn, "Do not pass NULL to SummonZombie");
@@ -506,7 +506,7 @@ void OMUDClassMgr::RemoveUnused(OMUDClass* cls)
         (void)MMgr->RemoveClass(cls);
 }
 
-MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control, OrNull<OMUDClass**> made)
+MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control, OMUDClass** made)
 {
     OMUDClassMgr& manager = *OMUDClassMgr::MMgr;
     std::vector<LinkIdentity>& failed = manager.m_failedSummons;

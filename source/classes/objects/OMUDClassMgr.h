@@ -43,7 +43,7 @@ public:
 
     // Puts another class in the place of one that has data. The old one is kept until RemoveZombie.
     [[nodiscard]] MgErr SummonZombie(OrNull<OMUDClass*> old, SummonMode mode, OrNull<const LinkIdentity*> identity, OrNull<OMUDClass*> parent,
-                                     OrNull<Gexon*> control, OrNull<OMUDClass**> made);
+                                     OrNull<Gexon*> control, OMUDClass** made);
 
     // Data that waited for a class of that name are of this one from now on.
     [[nodiscard]] MgErr RenameClass(OMUDClass* cls, const LinkIdentity& identity);
@@ -67,7 +67,7 @@ private:
     friend MgErr RegisterLibraryClass(UDClassLibrary* library, OrNull<OMUDClass**> made);
     friend MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused);
     friend MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
-                                    OrNull<OMUDClass**> made);
+                                    OMUDClass** made);
     friend bool FindClassByName(const QualifiedName& name, OrNull<const JQContext*> contextOrAny, OrNull<OMUDClass**> found, ClassLookup lookup);
 
     // A class that isn't whole yet is found by the thread that builds it, and by nobody else.
@@ -91,7 +91,7 @@ private:
     enum Wanted : bool { kAnyClass, kPlaceholder };
     OMUDClass* RegisteredAs(const LinkIdentity& identity, Wanted wanted) const;  // null: none
     MgErr Enter(OMUDClass* cls, AutoRelease<OMUDClass>* entered);
-    MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OrNull<OMUDClass*> parent,
+    MgErr MakeSuccessor(OrNull<UDClassLibrary*> library, SummonMode mode, const LinkIdentity& identity, OMUDClass* parent,
                         OrNull<Gexon*> control, OMUDClass** made);
 
     // How often a name may have come to mean another class: what ids remember from before is out of date. Under the lock of the
@@ -127,7 +127,7 @@ MgErr FindClassByIdentity(const LinkIdentity& identity, OrNull<OMUDClass**> foun
 // Gives the class itself if somebody has loaded it meanwhile.
 [[nodiscard]] MgErr AddPlaceholderClass(const LinkIdentity& identity, OrNull<Gexon*> control, OrNull<OMUDClass**> made, bool goesWhenUnused = false);
 [[nodiscard]] MgErr ReplaceLoadedClass(OMUDClass* old, const LinkIdentity& identity, OrNull<OMUDClass*> parent, OrNull<Gexon*> control,
-                                       OrNull<OMUDClass**> made);
+                                       OMUDClass** made);
 MgErr RemoveZombie(OMUDClass* cls);  // kArgErr: it is none. One that still has values goes with the last of them
 MgErr ReplaceClassDataInContext(OMUDClass* old);
 

@@ -47,7 +47,7 @@ public:
             Visit(type, data);
         return 1;
     }
-    MgErr VisitAll(const TDR& type, OrNull<void*> data)
+    MgErr VisitAll(const TDR& type, void* data)
     {
         if (!data) {
             DBG_REPORT(kDWarnInternal, "NULL dsp cannot be handled. How did dsp become NULL?");
@@ -159,22 +159,22 @@ private:
 
 }  // namespace
 
-MgErr SeparateClassValues(const TDR& type, OrNull<void*> data) { return SeparatingWalk().VisitAll(type, data); }
-MgErr ResetClassValues(const TDR& type, OrNull<void*> data) { return ResettingWalk().VisitAll(type, data); }
-MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, OrNull<void*> data)
+MgErr SeparateClassValues(const TDR& type, void* data) { return SeparatingWalk().VisitAll(type, data); }
+MgErr ResetClassValues(const TDR& type, void* data) { return ResettingWalk().VisitAll(type, data); }
+MgErr ReplaceClassValues(OMUDClass* oldClass, OMUDClass* newClass, const TDR& type, void* data)
 {
     return ReplacingWalk(oldClass, newClass).VisitAll(type, data);
 }
 
-static int32_t Count(CountingWalk walk, const TDR& type, OrNull<void*> data)
+static int32_t Count(CountingWalk walk, const TDR& type, void* data)
 {
     (void)walk.VisitAll(type, data);
     return walk.Count();
 }
-int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, OrNull<void*> data) { return Count(CountingWalk(cls), type, data); }
-int32_t CountAllClassValues(const TDR& type, OrNull<void*> data) { return Count(CountingWalk(nullptr, true), type, data); }
+int32_t CountClassValues(OrNull<const OMUDClass*> cls, const TDR& type, void* data) { return Count(CountingWalk(cls), type, data); }
+int32_t CountAllClassValues(const TDR& type, void* data) { return Count(CountingWalk(nullptr, true), type, data); }
 
-MgErr ReplaceDataVisitorFunction(const TDR& type, OrNull<uint8_t*> data, void* oldOMUDClass)
+MgErr ReplaceDataVisitorFunction(const TDR& type, uint8_t* data, void* oldOMUDClass)
 {
     auto* const cls = static_cast<OMUDClass*>(oldOMUDClass);
     return ReplaceClassValues(cls, cls->Successor(), type, data);

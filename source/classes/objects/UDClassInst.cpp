@@ -173,7 +173,7 @@ MgErr UDClassInstPtr::SwapAndDeflate(UDClassInstPtr* a, UDClassInstPtr* b, MgErr
     return err;
 }
 
-MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<OMUDClass*> target, OrNull<const JQContext*> contextOrAny)
+MgErr UDClassInstPtr::CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, OrNull<const JQContext*> contextOrAny)
 {
     if (!target)
         return kMemErr;

@@ -50,7 +50,7 @@ struct UDClassInstPtr {
 private:
     [[nodiscard]] MgErr AllocAndCopyLevels();
     static MgErr CopyInSameContext(const UDClassInstPtr& from, UDClassInstPtr* to);
-    static MgErr CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OrNull<OMUDClass*> target, OrNull<const JQContext*> contextOrAny);
+    static MgErr CopyCORE(const UDClassInstPtr& from, UDClassInstPtr* to, OMUDClass* target, OrNull<const JQContext*> contextOrAny);
     int32_t FreeInstance();
     int32_t Release(bool mayUnload);
 };

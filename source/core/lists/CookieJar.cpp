@@ -259,7 +259,7 @@ uint32_t MCGetCookieForInfo(OrNull<MCJar> jar, const void* info)
     return cookie;
 }
 
-MgErr MCGetCookieList(OrNull<MCJar> jar, MCCookieArray*** list)
+MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list)
 {
     if (!jar)
         return kArgErr;
@@ -275,7 +275,7 @@ MgErr MCGetCookieList(OrNull<MCJar> jar, MCCookieArray*** list)
     return kNoErr;
 }
 
-MgErr MCJarSize(OrNull<MCJar> jar, OrNull<int32_t*> count)
+MgErr MCJarSize(MCJar jar, int32_t* count)
 {
     if (!jar || !count)
         return kArgErr;

@@ -36,8 +36,8 @@ MgErr MCSetCookieInfo(OrNull<MCJar> jar, uint32_t cookie, const void* info);
 MgErr MCGetCookieInfoPtr(OrNull<MCJar> jar, uint32_t cookie, void** infoPtr);
 uint32_t MCGetCookieForInfo(OrNull<MCJar> jar, const void* info);  // the first in the jar's order, 0 when there is none
 // Fills a handle, made when *list is null, with every live cookie in the jar's order. Also kMemErr.
-MgErr MCGetCookieList(OrNull<MCJar> jar, MCCookieArray*** list);
-MgErr MCJarSize(OrNull<MCJar> jar, OrNull<int32_t*> count);
+MgErr MCGetCookieList(MCJar jar, MCCookieArray*** list);
+MgErr MCJarSize(MCJar jar, int32_t* count);
 }
 
 // A snapshot of a jar's cookies.
@@ -74,7 +74,7 @@ public:
     MgErr Dispose();
     bool IsValid() const { return m_jar != nullptr; }
     MCJar GetJar() const { return m_jar; }
-    MgErr Size(OrNull<int32_t*> count) const { return MCJarSize(m_jar, count); }
+    MgErr Size(int32_t* count) const { return MCJarSize(m_jar, count); }
     int32_t Size() const;
     bool IsACookie(uint32_t cookie) const { return MCIsACookie(m_jar, cookie) != 0; }
     MgErr GetCookieList(CookieList& list) const;  // empty after an error

@@ -31,7 +31,7 @@ private:
 template <class T> struct Deletor { void operator()(T object) const { delete object; } };
 template <class T> struct ArrayDeletor { void operator()(T array) const { delete[] array; } };
 template <class T> struct ReleaseDeletor { void operator()(T object) const { object->Release(); } };
-struct DSPtrDeletor { void operator()(OrNull<void*> pointer) const { DSDisposePtr(pointer); } };
+struct DSPtrDeletor { void operator()(void* pointer) const { DSDisposePtr(pointer); } };
 struct DSHandleDeletor { void operator()(OrNull<void*> handle) const { DSDisposeHandle(handle); } };
 
 // AutoDSHandle<LStrHandle> text(NewHandleOf<LStr>());

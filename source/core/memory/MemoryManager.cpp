@@ -132,7 +132,7 @@ UHandle DSNewHClr(uint32_t size) { return NewHandle<NewClearData>(size); }
 void* DSNewPtr(uint32_t size) { return NewPointer(size, false); }
 void* DSNewPClr(uint32_t size) { return NewPointer(size, true); }
 
-MgErr DSDisposePtr(OrNull<void*> pointer)
+MgErr DSDisposePtr(void* pointer)
 {
     if (!pointer)
         return kArgErr;
@@ -298,7 +298,7 @@ UHandle AZNewHandle(uint32_t size) { return DSNewHandle(size); }
 UHandle AZNewHClr(uint32_t size) { return DSNewHClr(size); }
 void* AZNewPtr(uint32_t size) { return DSNewPtr(size); }
 void* AZNewPClr(uint32_t size) { return DSNewPClr(size); }
-MgErr AZDisposePtr(OrNull<void*> pointer) { return DSDisposePtr(pointer); }
+MgErr AZDisposePtr(void* pointer) { return DSDisposePtr(pointer); }
 MgErr AZDisposeHandle(OrNull<void*> handle) { return DSDisposeHandle(handle); }
 uint32_t AZGetHandleSize(const void* handle) { return DSGetHandleSize(handle); }
 MgErr AZSetHandleSize(void* handle, uint32_t size) { return DSSetHandleSize(handle, size); }

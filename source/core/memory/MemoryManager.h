@@ -27,7 +27,7 @@ void* DSNewPtr(uint32_t size);
 void* DSNewPClr(uint32_t size);
 
 // kArgErr: null. Every other pointer is freed.
-MgErr DSDisposePtr(OrNull<void*> pointer);
+MgErr DSDisposePtr(void* pointer);
 // Null is fine; kHandleErr: not a handle.
 MgErr DSDisposeHandle(OrNull<void*> handle);
 MgErr DSDisposeHandleAndClear(void* handleVariable);
@@ -66,7 +66,7 @@ UHandle AZNewHandle(uint32_t size);
 UHandle AZNewHClr(uint32_t size);
 void* AZNewPtr(uint32_t size);
 void* AZNewPClr(uint32_t size);
-MgErr AZDisposePtr(OrNull<void*> pointer);
+MgErr AZDisposePtr(void* pointer);
 MgErr AZDisposeHandle(OrNull<void*> handle);
 uint32_t AZGetHandleSize(const void* handle);
 [[nodiscard]] MgErr AZSetHandleSize(void* handle, uint32_t size);

@@ -3,7 +3,7 @@
 
 void OccurWaitInit(OccurWait* wait) { *wait = {}; }
 
-MgErr OccurWaitCreate(OccurWait* wait, OrNull<OccurProc> proc, OrNull<void*> argument)
+MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, OrNull<void*> argument)
 {
     if (!proc)
         return kArgErr;

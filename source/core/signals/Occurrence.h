@@ -90,7 +90,7 @@ struct OccurWait {
     int32_t created;
 };
 void OccurWaitInit(OccurWait* wait);
-[[nodiscard]] MgErr OccurWaitCreate(OccurWait* wait, OrNull<OccurProc> proc, OrNull<void*> argument);  // kArgErr: no proc. kMemErr
+[[nodiscard]] MgErr OccurWaitCreate(OccurWait* wait, OccurProc proc, OrNull<void*> argument);  // kArgErr: no proc. kMemErr
 MgErr OccurWaitStart(OccurWait* wait, int32_t delayMsOrCancel);  // replaces a pending one; below 0 only cancels it. kNoOccurWaitErr
 void OccurWaitCancel(OccurWait* wait);
 void OccurWaitDispose(OccurWait* wait);

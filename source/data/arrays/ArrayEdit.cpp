@@ -154,7 +154,7 @@ static MgErr CopyElts(const ArrayBlock& block, const uint8_t* from, uint8_t* to,
     return err;
 }
 
-MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions, int32_t dimensions,
+MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions, int32_t dimensions,
                       WantedSizes sizes)
 {
     if (!destination || !IsDimensionCount(sourceDimensions) || !IsDimensionCount(dimensions))
@@ -183,7 +183,7 @@ MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, OrNull<UHandl
     return Dispose(inPlace ? sourceBlock : block, old, inPlace ? taken : 0, oldCount);
 }
 
-MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                    int32_t dimensions, WantedSizes sizes)
 {
     return ReshapeArrayTDR(map->GetTME(index).GetTD(), source, destination, sourceDimensions, dimensions, sizes);
@@ -214,7 +214,7 @@ struct Gathering {
 };
 }
 
-MgErr ReshapeSubArray(const DSTM* map, int32_t index, OrNull<const SubArray*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
                       int32_t dimensions, WantedSizes sizes)
 {
     if (!source || !destination) {
@@ -264,7 +264,7 @@ static bool IsDimensionOf(int32_t dimension, int32_t dimensions)
     return IsDimensionCount(dimensions) && dimension >= 0 && dimension < dimensions;
 }
 
-MgErr InsertSlices(OrNull<UHandle*> array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
+MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count)
 {
     if (!array || !IsDimensionOf(dimension, dimensions) || count < 1 || index < 0)
         return kArgErr;
@@ -385,9 +385,9 @@ static MgErr FinishOutput(const int32_t* sizes, int32_t dimensions, int32_t eltS
     return DSSetHSzClr(*array, headerSize + bytes);
 }
 
-MgErr DeleteFromArray(OrNull<UHandle*> source, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
+MgErr DeleteFromArray(UHandle* source, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
                       int32_t headerSize, int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted,
-                      OrNull<const DSTM*> map, int32_t outputIndexOrNone)
+                      const DSTM* map, int32_t outputIndexOrNone)
 {
     const int32_t dimensions = dimensionCounts >> 16, deletedDimensions = deleted ? dimensionCounts & 0xFFFF : dimensions;
     if (!map || outputIndexOrNone < -1 || !source || !*source || !IsDimensionOf(dimension, dimensions) || !SizesIn(*source)[0])

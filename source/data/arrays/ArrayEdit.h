@@ -21,12 +21,12 @@ MgErr InitArray(const DSTM* map, int32_t index, const void* value, UHandle* arra
 
 // The source's elements, one row after the other, as far as there is room; the rest gets its default value. Both may be
 // the same array. Without elements the destination is null.
-MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+MgErr ReshapeArray(const DSTM* map, int32_t index, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                    int32_t dimensions, WantedSizes sizes);
 // The same from a view, which may lie in the destination. An empty array keeps sizes such as 0 by 3.
-MgErr ReshapeSubArray(const DSTM* map, int32_t index, OrNull<const SubArray*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+MgErr ReshapeSubArray(const DSTM* map, int32_t index, const SubArray* source, UHandle* destination, int32_t sourceDimensions,
                       int32_t dimensions, WantedSizes sizes);
-[[nodiscard]] MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, OrNull<UHandle*> destination, int32_t sourceDimensions,
+[[nodiscard]] MgErr ReshapeArrayTDR(const TDR& element, OrNull<UHandle*> source, UHandle* destination, int32_t sourceDimensions,
                                     int32_t dimensions, WantedSizes sizes);
 
 // Slices of zeros before that index. kArgErr: no slices, or an index beyond the end.
@@ -38,16 +38,16 @@ inline MgErr InsertIntoArray(OrNull<UHandle*> array, int32_t dimensions, int32_t
 // of the entry arrayIndexOrNone, unless that is negative. DimensionCounts has the source's in its upper half and the deleted
 // part's in its lower one. Arrays whose type has no variable size keep their blocks. kArgErr: also a single element that
 // was not there.
-MgErr DeleteFromArray(OrNull<UHandle*> source, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
+MgErr DeleteFromArray(UHandle* source, int32_t arrayIndexOrNone, OrNull<UHandle*> output, PackedDimensions dimensionCounts, int32_t eltSize,
                       int32_t headerSize, int32_t dimension, int32_t index, int32_t length, int32_t deletedHeaderSize, OrNull<void*> deleted,
-                      OrNull<const DSTM*> map, int32_t outputIndexOrNone);
+                      const DSTM* map, int32_t outputIndexOrNone);
 
 // How many elements the type declares, with the highest bit when all its sizes are fixed. -1: some size is variable;
 // 0x80000000: too many.
 int32_t GetFixedArrayEltCount(const TDR& array);
 
 // Only InsertIntoArray calls these.
-MgErr InsertSlices(OrNull<UHandle*> array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
+MgErr InsertSlices(UHandle* array, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index, int32_t count);
 
 // Most programs put one number behind the others of a vector, whose block has room for it. Any call would take longer than that.
 inline bool AppendsNumber(UHandle array, uint32_t eltSize, uint32_t headerSize, uint32_t index)

@@ -235,7 +235,7 @@ static MgErr ErrorOf(const OwnedArray& array)
     return array.GetError();
 }
 
-MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf)
+MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, OrNull<IUnknown*> sizesOf)
 {
     if (!array || !*array || !IsDimensionCount(dimensions))
         return kArgErr;
@@ -254,7 +254,7 @@ MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, OrNull<IUn
     return ArrayResizeTDR(element, dimensions, slot, sizes);
 }
 
-MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf)
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, OrNull<IUnknown*> sizesOf)
 {
     return ArrayInterfaceResizeTDR(map->GetTME(index).GetTD(), dimensions, array, sizesOf);
 }

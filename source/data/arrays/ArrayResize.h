@@ -32,11 +32,11 @@ MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* map, int32_t index, int32_t dim
 MgErr ArrayResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
 MgErr VectorResizeRT(const DSTM* map, int32_t index, UHandle* array, OrNull<UHandle> sizeOf);
 // Of the arrays behind two objects. Both have to own a whole array: else the query's error.
-MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf);
+MgErr ArrayInterfaceResizeDSTM(const DSTM* map, int32_t index, int32_t dimensions, IUnknown** array, OrNull<IUnknown*> sizesOf);
 
 [[nodiscard]] MgErr SetArraySzAndInflateNewEltTDR(const TDR& element, int32_t dimensions, UHandle* array, uint32_t count);
 [[nodiscard]] MgErr ArrayResizeTDR(const TDR& element, int32_t dimensions, UHandle* array, OrNull<UHandle> sizesOf);
-[[nodiscard]] MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, OrNull<IUnknown**> array, OrNull<IUnknown*> sizesOf);
+[[nodiscard]] MgErr ArrayInterfaceResizeTDR(const TDR& element, int32_t dimensions, IUnknown** array, OrNull<IUnknown*> sizesOf);
 
 inline int32_t* SizesIn(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 constexpr bool IsDimensionCount(int32_t dimensions) { return dimensions > 0 && uint32_t(dimensions) <= kMaxDimensions; }

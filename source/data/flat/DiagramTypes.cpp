@@ -11,7 +11,7 @@
 #include "types/kinds/refnums/RefnumKinds.h"
 #include <algorithm>
 
-MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context)
+MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, OrNull<const JQContext*> context)
 {
     if (!diagram || !td)
         return kArgErr;

@@ -13,7 +13,7 @@ constexpr uint32_t kDiagramTypeVersion = 0x07008000;
 
 // kArgErr: no array, or nowhere to put the type; kFlattenedDataErr: the array holds anything but one sound record.
 // After an error the type stays as it was.
-[[nodiscard]] MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context);
+[[nodiscard]] MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, OrNull<const JQContext*> context);
 // Into an array of exactly its size, which is made if there is none. Views of strings and arrays become strings and arrays.
 // kArgErr: no type, or one that has no flat form or too long a one.
 [[nodiscard]] MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs);

@@ -171,14 +171,14 @@ int16_t* GetTypeFromJqVariant(OrNull<const JqVariant*> variant)
 
 // Data
 
-MgErr CopyDataI16Ptr(const int16_t* type, OrNull<const void*> source, OrNull<void*> destination)
+MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination)
 {
     if (!source || !destination)
         return kArgErr;
     return AskType(type, [=](const TDR& td) { return td.CopyData(source, destination, nullptr, 0); });
 }
 
-MgErr CopyData(int16_t** type, OrNull<const void*> source, OrNull<void*> destination) { return CopyDataI16Ptr(*type, source, destination); }
+MgErr CopyData(int16_t** type, const void* source, void* destination) { return CopyDataI16Ptr(*type, source, destination); }
 
 MgErr ResetToDefaultData(int16_t** type, OrNull<void*> datum) { return datum ? TypeOf(*type).ResetToDefaultData(datum) : kArgErr; }
 

@@ -15,8 +15,8 @@ int16_t* NthTDPtr(OrNull<int16_t*> type, int32_t index);  // the record of a clu
 MgErr TDStandardize(OrNull<int16_t*> type, Bool32 toStandard);  // from the form in memory to that of files, or back, in place
 int16_t* GetTypeFromJqVariant(OrNull<const JqVariant*> variant);  // a new block; null: no variant, or its type has no flat form
 
-MgErr CopyData(int16_t** type, OrNull<const void*> source, OrNull<void*> destination);
-MgErr CopyDataI16Ptr(const int16_t* type, OrNull<const void*> source, OrNull<void*> destination);
+MgErr CopyData(int16_t** type, const void* source, void* destination);
+MgErr CopyDataI16Ptr(const int16_t* type, const void* source, void* destination);
 MgErr ResetToDefaultData(int16_t** type, OrNull<void*> datum);
 int32_t DataSize(int16_t** type);
 int32_t DeflateData(int16_t** type, OrNull<void*> start, void* end);  // disposes of the handles inside

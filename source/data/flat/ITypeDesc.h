@@ -24,7 +24,7 @@ public:
     virtual const TDR& GetJQLibraryVersionTD() = 0;
     virtual const TDR& GetDCOOpDataFlagsDiagTD() = 0;
     virtual TDR GetCompileTDTableEntry(int32_t unused) = 0;
-    virtual MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, OrNull<int32_t*> menuDAZu) = 0;
+    virtual MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, int32_t* menuDAZu) = 0;
 
     virtual int32_t TypeManagerChgToSrcFromTDW(ObjectHeap* heap, uint32_t unused, const TDW& td) = 0;  // not in this engine
     virtual const TDR& TypeManagerTDRFromID(ObjectHeap* heap, uint32_t unused) = 0;                // not in this engine
@@ -44,7 +44,7 @@ public:
     virtual int32_t TDToText(const TDRNumeric& td, const void* value, const KCode& kCode, UPtr buffer, int32_t size, uint8_t decimalPoint,
                              OrNull<int32_t*> length) = 0;
 
-    virtual MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context) = 0;
+    virtual MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, OrNull<const JQContext*> context) = 0;
     virtual MgErr GetTypeDescForDiagram(const TDR& td, Int16Array*** diagram, Bool32 removeTypedefs) = 0;
 
     virtual void DeferGarbageCollectDictionariesOnKQDispose(bool defer) = 0;

@@ -39,7 +39,7 @@ public:
     const TDR& GetDCOOpDataFlagsDiagTD() override { return ::GetDCOOpDataFlagsDiagTD(); }
     TDR GetCompileTDTableEntry(int32_t) override { return TDRCluster(TDWCluster(nullptr)); }
     // The object's address serves as its number: menus only compare it.
-    MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, OrNull<int32_t*> menuDAZu) override
+    MgErr ConvertTDROMIdToMenuDAZu(const TDROMId& id, int32_t* menuDAZu) override
     {
         if (!id || !menuDAZu)
             return kArgErr;
@@ -90,7 +90,7 @@ public:
         return written;
     }
 
-    MgErr GetTypeDescFromDiagram(OrNull<Int16Array**> diagram, OrNull<TDR*> td, OrNull<const JQContext*> context) override
+    MgErr GetTypeDescFromDiagram(Int16Array** diagram, TDR* td, OrNull<const JQContext*> context) override
     {
         return ::GetTypeDescFromDiagram(diagram, td, context);
     }

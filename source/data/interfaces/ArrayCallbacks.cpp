@@ -94,7 +94,7 @@ MgErr IndexArrayInterface(OrNull<IJQArray**> slot, uint32_t index, OrNull<void*>
     return kNoErr;
 }
 
-MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, OrNull<IJQArray**> slot, OrNull<uint32_t**> countPtr)
+MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, IJQArray** slot, OrNull<uint32_t**> countPtr)
 {
     if (!slot)
         return kArgErr;
@@ -109,7 +109,7 @@ MgErr ResizeArrayInterface(uint32_t eltSize, uint32_t headerSize, OrNull<IJQArra
     });
 }
 
-MgErr InsertIntoArrayInterface(OrNull<IJQArray**> slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
+MgErr InsertIntoArrayInterface(IJQArray** slot, int32_t dimensions, int32_t eltSize, int32_t headerSize, int32_t dimension, int32_t index,
                                int32_t count)
 {
     if (!slot || !*slot) {
@@ -132,7 +132,7 @@ MgErr InsertIntoArrayInterface(OrNull<IJQArray**> slot, int32_t dimensions, int3
 
 // Copies
 
-MgErr CopyArrayInterfaceToInterface(int32_t, OrNull<IJQData*> source, OrNull<IJQData**> slot)
+MgErr CopyArrayInterfaceToInterface(int32_t, IJQData* source, IJQData** slot)
 {
     if (!source || !slot)
         return kArgErr;
@@ -159,7 +159,7 @@ static MgErr StoreArrayCopy(const TDR& storage, IJQData* source, UHandle* array)
     return owned.GetError();
 }
 
-MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, OrNull<UHandle*> array)
+MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, UHandle* array)
 {
     if (!source || !array) {
         DBG_REPORT(kDWarnInternal, "CopyArrayInterfaceToHandle : NULL destArray not handled");
@@ -172,7 +172,7 @@ MgErr CopyArrayInterfaceToHandle(int32_t, OrNull<IJQData*> source, OrNull<UHandl
     return StoreArrayCopy(*FindArrayStorage(source), source, array);
 }
 
-MgErr CopyArrayHandleToInterface(int32_t, OrNull<UHandle> source, OrNull<IJQArray**> slot)
+MgErr CopyArrayHandleToInterface(int32_t, OrNull<UHandle> source, IJQArray** slot)
 {
     if (!slot) {
         DBG_REPORT(kDWarnInternal, "CopyArrayHandleToInterface : Unhandled NULL apIn");
@@ -218,7 +218,7 @@ MgErr GetArrayInterfaceDimSize(OrNull<IJQArray*> array, uint32_t dimensions, OrN
     return err;
 }
 
-MgErr FlatArrayInterfaceResize(OrNull<IJQArray**> slot, OrNull<IJQArray*> sizesOf)
+MgErr FlatArrayInterfaceResize(IJQArray** slot, IJQArray* sizesOf)
 {
     if (!slot || !*slot || !sizesOf)
         return kArgErr;
@@ -246,7 +246,7 @@ MgErr GetArraySpecifier(OrNull<IJQArray*> array, uint32_t dimensions, OrNull<Arr
 
 // Data of any type
 
-MgErr ConvertJQDataToInterface(OrNull<const DSTM*> map, int32_t index, OrNull<void*> datum, OrNull<IJQData**> object, Bool32 resizable)
+MgErr ConvertJQDataToInterface(OrNull<const DSTM*> map, int32_t index, OrNull<void*> datum, OrNull<IJQData**> object, TrueIfOne resizable)
 {
     return map && object ? JQDataInterfaceFactory(map->GetTME(index).GetTD(), datum, kReferToDatum, resizable == 1, object) : kArgErr;
 }
@@ -294,7 +294,7 @@ static MgErr StoreDatum(const TDR& type, IJQData* object, bool isShared, void* d
     return kNoErr;
 }
 
-MgErr ConvertInterfaceToJQData(OrNull<IJQData*> object, OrNull<void*> datum)
+MgErr ConvertInterfaceToJQData(IJQData* object, void* datum)
 {
     if (!object || !datum)
         return kArgErr;
@@ -312,7 +312,7 @@ int32_t ReleaseInterfaceToData(OrNull<IJQData**> slot)
     return slot && *slot ? std::exchange(*slot, nullptr)->Release() : 0;
 }
 
-MgErr SetInterfaceDataPtr(OrNull<IJQData*> object, void* datum)
+MgErr SetInterfaceDataPtr(IJQData* object, void* datum)
 {
     if (!object) {
         DBG_REPORT(kDWarn, "Invalid interface pointer in SetInterfaceDataPtr");

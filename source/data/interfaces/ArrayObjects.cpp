@@ -176,14 +176,14 @@ static MgErr ResizeByMoving(const TDR& storage, UHandle* array, const int32_t* s
 namespace {
 template <const _GUID& kClassId> class CJQArrayCommonImpl : public CJQDataImpl<IJQArray, IID_IJQArray, kClassId> {
 public:
-    MgErr GetNumDimensions(OrNull<uint32_t*> count) override
+    MgErr GetNumDimensions(uint32_t* count) override
     {
         if (!count)
             return kArgErr;
         *count = TDRArrayBase(m_storage).GetNumDims();
         return kNoErr;
     }
-    MgErr GetDimensions(OrNull<uint32_t*> sizes) override
+    MgErr GetDimensions(uint32_t* sizes) override
     {
         if (!sizes)
             return kArgErr;
@@ -191,7 +191,7 @@ public:
         std::transform(elements.dims, elements.dims + elements.numDims, sizes, SizeOf);
         return kNoErr;
     }
-    MgErr GetNumElements(OrNull<uint32_t*> count) override
+    MgErr GetNumElements(uint32_t* count) override
     {
         if (!count)
             return kArgErr;
@@ -217,7 +217,7 @@ public:
             std::fill_n(specifier->dimensions, elements.numDims, StridedDimension{0, elements.element->DataSizeCore(nullptr)});
         return kNoErr;
     }
-    MgErr GetElement(OrNull<uint32_t*> indices, Bool32 makeCopy, OrNull<IJQData**> element) override
+    MgErr GetElement(uint32_t* indices, Bool32 makeCopy, IJQData** element) override
     {
         if (!indices || !element)
             return kArgErr;
@@ -227,7 +227,7 @@ public:
             return err;
         return ObjectOfPart(TDR(elements.element), AddressAt(elements, indices), makeCopy, element);
     }
-    MgErr SetElement(OrNull<uint32_t*> indices, OrNull<IJQData*> value) override
+    MgErr SetElement(uint32_t* indices, IJQData* value) override
     {
         if (!indices || !value)
             return kArgErr;
@@ -237,7 +237,7 @@ public:
     }
     MgErr Resize(uint32_t*) override { return kFailureErr; }
     MgErr Reshape(uint32_t*) override { return kFailureErr; }
-    MgErr IndexArray(OrNull<uint32_t*> indices, OrNull<IJQArray**> part) override
+    MgErr IndexArray(uint32_t* indices, IJQArray** part) override
     {
         if (!indices || !part)
             return kArgErr;
@@ -277,7 +277,7 @@ public:
             return CJQArrayCommonImpl::QueryInterface(id, object);
         return *object = &m_storage, 0;
     }
-    MgErr Copy(OrNull<IJQData**> copy) override
+    MgErr Copy(IJQData** copy) override
     {
         if (!copy)
             return kArgErr;
@@ -346,7 +346,7 @@ private:
         return true;
     }
     MgErr StoreSizes(const int32_t* sizes) { return Storage().TakeSizes(sizes, Slot()); }
-    template <class Change> MgErr ChangeSizes(OrNull<const uint32_t*> sizes, Change change)
+    template <class Change> MgErr ChangeSizes(const uint32_t* sizes, Change change)
     {
         if (!sizes || !Slot())
             return kArgErr;
@@ -374,7 +374,7 @@ class CJQSubArray final : public CJQArrayCommonImpl<IID_CJQSubArray> {
 public:
     CJQSubArray(IJQTypeDescriptor* typeDesc, const TDR& type, void* data) : CJQArrayCommonImpl(typeDesc, type, false), m_data(data) {}
 
-    MgErr Copy(OrNull<IJQData**> copy) override
+    MgErr Copy(IJQData** copy) override
     {
         if (!copy)
             return kArgErr;
@@ -442,7 +442,7 @@ MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object)
     return err;
 }
 
-MgErr GetUHandleFromJQArrayHack(OrNull<IJQArray*> array, OrNull<UHandle**> slot)
+MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot)
 {
     if (!array || !slot)
         return kArgErr;

@@ -14,7 +14,7 @@ TDR* FindArrayStorage(IUnknown* array);
 // For SetNewArrayObjectProc.
 [[nodiscard]] MgErr NewArrayObject(const TDR& type, OrNull<UHandle> array, IUnknown** object);
 // The slot of the handle, as long as the object lives. kFailureErr, reported: a view, or an object from outside.
-[[nodiscard]] MgErr GetUHandleFromJQArrayHack(OrNull<IJQArray*> array, OrNull<UHandle**> slot);
+[[nodiscard]] MgErr GetUHandleFromJQArrayHack(IJQArray* array, UHandle** slot);
 
 // Where compiled code makes an array object, the type leaves out what the elements are. Only their size is known, once an
 // operation tells it; 0 tells nothing. Arrays with an element type, and objects from outside, take no notice. kArgErr: the

@@ -61,7 +61,7 @@ static MgErr CompareObjects(IJQData* object, IJQData* other, Bool32* equal)
     return kNoErr;
 }
 
-MgErr DataObjectEquals(IJQData* object, OrNull<IJQData*> other, OrNull<Bool32*> equal)
+MgErr DataObjectEquals(IJQData* object, IJQData* other, Bool32* equal)
 {
     if (!other || !equal)
         return kArgErr;

@@ -5,7 +5,7 @@
 #include "data/interfaces/JQDataInterface.h"
 #include <type_traits>
 
-MgErr DataObjectEquals(IJQData* object, OrNull<IJQData*> other, OrNull<Bool32*> equal);
+MgErr DataObjectEquals(IJQData* object, IJQData* other, Bool32* equal);
 // An object of an element or a field. Where an array interface is, that is the object which is there.
 [[nodiscard]] MgErr ObjectOfPart(const TDR& type, void* datum, bool makeCopy, IJQData** object);
 // Puts a copy of the value where a datum of that type is, which is released. kArgErr: the value is of another type.
@@ -31,7 +31,7 @@ public:
         return this->AddRef(), 0;
     }
 
-    MgErr GetType(OrNull<IJQTypeDescriptor**> type) override
+    MgErr GetType(IJQTypeDescriptor** type) override
     {
         if (!type)
             return kArgErr;

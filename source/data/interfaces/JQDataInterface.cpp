@@ -28,7 +28,7 @@ static MgErr FindKind(IJQTypeDescriptor* type, int16_t* typeCode)
     return err;
 }
 
-MgErr JQDataInterfaceFactory(OrNull<IJQTypeDescriptor*> type, OrNull<void*> datum, DataObjectMode mode, bool resizable, OrNull<IJQData**> object)
+MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, OrNull<void*> datum, DataObjectMode mode, bool resizable, IJQData** object)
 {
     if (!object || !type)
         return kArgErr;
@@ -52,7 +52,7 @@ MgErr JQDataInterfaceFactory(OrNull<IJQTypeDescriptor*> type, OrNull<void*> datu
     return JQNumericInterfaceFactory(code, type, datum, makeCopy, object);
 }
 
-MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, OrNull<IJQData**> object)
+MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, IJQData** object)
 {
     if (!object)
         return kArgErr;

@@ -50,9 +50,9 @@ protected:
 
 class IJQCluster : public IJQData {
 public:
-    virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, OrNull<IJQData**> element) = 0;
-    virtual MgErr SetElement(uint32_t index, OrNull<IJQData*> value) = 0;
-    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) = 0;
+    virtual MgErr GetElement(uint32_t index, Bool32 makeCopy, IJQData** element) = 0;
+    virtual MgErr SetElement(uint32_t index, IJQData* value) = 0;
+    virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
     virtual MgErr SetScalarElement(uint32_t index, uint32_t size, OrNull<void*> value) = 0;
 
 protected:
@@ -62,24 +62,24 @@ protected:
 // Texts that a string hands out are its own, and stand until it changes.
 class IJQString : public IJQData {
 public:
-    virtual MgErr Get(OrNull<const uint8_t**> text, OrNull<uint32_t*> length) = 0;
-    virtual MgErr GetCStr(OrNull<const uint8_t**> text) = 0;
+    virtual MgErr Get(const uint8_t** text, uint32_t* length) = 0;
+    virtual MgErr GetCStr(const uint8_t** text) = 0;
     virtual MgErr Set(OrNull<const uint8_t*> text, uint32_t length) = 0;
     virtual MgErr SetIJQString(OrNull<const IJQString*> text) = 0;
     virtual MgErr Append(OrNull<const uint8_t*> text, uint32_t length) = 0;
     virtual MgErr AppendIJQString(OrNull<const IJQString*> text) = 0;
-    virtual MgErr Insert(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) = 0;
+    virtual MgErr Insert(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
     virtual MgErr InsertIJQString(uint32_t offset, OrNull<const IJQString*> text) = 0;
-    virtual MgErr Replace(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) = 0;
+    virtual MgErr Replace(uint32_t offset, const uint8_t* text, uint32_t length) = 0;
     virtual MgErr ReplaceIJQString(uint32_t offset, OrNull<const IJQString*> text) = 0;
     virtual MgErr Erase(uint32_t offset, uint32_t length) = 0;
     virtual MgErr Clear() = 0;
-    virtual MgErr GetCapacity(OrNull<uint32_t*> capacity) = 0;
+    virtual MgErr GetCapacity(uint32_t* capacity) = 0;
     virtual MgErr SetCapacity(uint32_t capacity) = 0;
     virtual int32_t IsEmpty() = 0;
-    virtual MgErr SubString(uint32_t offset, uint32_t length, OrNull<IJQString**> part) = 0;
-    virtual MgErr GetLength(OrNull<uint32_t*> length) = 0;
-    virtual MgErr GetElement(uint32_t offset, OrNull<uint8_t*> byte) = 0;
+    virtual MgErr SubString(uint32_t offset, uint32_t length, IJQString** part) = 0;
+    virtual MgErr GetLength(uint32_t* length) = 0;
+    virtual MgErr GetElement(uint32_t offset, uint8_t* byte) = 0;
 
 protected:
     ~IJQString() = default;
@@ -141,8 +141,8 @@ protected:
 
 class IJQArrayTypeDescriptor : public IJQTypeDescriptor {
 public:
-    virtual MgErr GetElementTypeDescriptor(OrNull<IJQTypeDescriptor**> type) = 0;
-    virtual MgErr GetNumDimensions(OrNull<uint32_t*> count) = 0;
+    virtual MgErr GetElementTypeDescriptor(IJQTypeDescriptor** type) = 0;
+    virtual MgErr GetNumDimensions(uint32_t* count) = 0;
 
 protected:
     ~IJQArrayTypeDescriptor() = default;
@@ -152,11 +152,11 @@ class IJQBooleanTypeDescriptor : public IJQTypeDescriptor {};
 
 class IJQClusterTypeDescriptor : public IJQTypeDescriptor {
 public:
-    virtual MgErr GetNumElements(OrNull<uint32_t*> count) = 0;
-    virtual MgErr GetNumElementsRecursive(OrNull<uint32_t*> count) = 0;  // also those of clusters inside this one
-    virtual MgErr GetElementTypeDescriptor(uint32_t index, OrNull<IJQTypeDescriptor**> type) = 0;
-    virtual MgErr GetElementName(uint32_t index, OrNull<IJQString**> name) = 0;
-    virtual MgErr GetElementIndex(OrNull<IJQString*> name, OrNull<int32_t*> index) = 0;  // kFailureErr: none has that name
+    virtual MgErr GetNumElements(uint32_t* count) = 0;
+    virtual MgErr GetNumElementsRecursive(uint32_t* count) = 0;  // also those of clusters inside this one
+    virtual MgErr GetElementTypeDescriptor(uint32_t index, IJQTypeDescriptor** type) = 0;
+    virtual MgErr GetElementName(uint32_t index, IJQString** name) = 0;
+    virtual MgErr GetElementIndex(IJQString* name, int32_t* index) = 0;  // kFailureErr: none has that name
 
 protected:
     ~IJQClusterTypeDescriptor() = default;
@@ -168,13 +168,13 @@ enum NumericInterfaceCode : int32_t { kNoNumericCode = 0 };
 // Questions about items: kFailureErr when there is no such item, or no enum.
 class IJQNumericTypeDescriptor : public IJQTypeDescriptor {
 public:
-    virtual MgErr GetNumericCode(OrNull<NumericInterfaceCode*> code) = 0;
+    virtual MgErr GetNumericCode(NumericInterfaceCode* code) = 0;
     virtual int32_t IsEnum() = 0;
-    virtual MgErr GetEnumNumElements(OrNull<uint32_t*> count) = 0;
-    virtual MgErr GetEnumElementName(uint32_t index, OrNull<const uint8_t**> name, OrNull<uint32_t*> length) = 0;  // the type's own text
-    virtual MgErr GetEnumElementNameIJQString(uint32_t index, OrNull<IJQString**> name) = 0;
-    virtual MgErr GetEnumElementNumber(OrNull<const uint8_t*> name, uint32_t length, OrNull<uint32_t*> index) = 0;
-    virtual MgErr GetEnumElementNumberIJQString(OrNull<IJQString*> name, OrNull<uint32_t*> index) = 0;
+    virtual MgErr GetEnumNumElements(uint32_t* count) = 0;
+    virtual MgErr GetEnumElementName(uint32_t index, const uint8_t** name, uint32_t* length) = 0;  // the type's own text
+    virtual MgErr GetEnumElementNameIJQString(uint32_t index, IJQString** name) = 0;
+    virtual MgErr GetEnumElementNumber(const uint8_t* name, uint32_t length, uint32_t* index) = 0;
+    virtual MgErr GetEnumElementNumberIJQString(IJQString* name, uint32_t* index) = 0;
 
 protected:
     ~IJQNumericTypeDescriptor() = default;
@@ -185,7 +185,7 @@ public:
     virtual int32_t IsVariableSize() = 0;
     virtual int32_t IsBoundedSize() = 0;
     virtual int32_t IsFixedSize() = 0;
-    virtual MgErr GetCapacity(OrNull<uint32_t*> capacity) = 0;  // UINT32_MAX: any
+    virtual MgErr GetCapacity(uint32_t* capacity) = 0;  // UINT32_MAX: any
 
 protected:
     ~IJQStringTypeDescriptor() = default;
@@ -218,10 +218,10 @@ enum DataObjectMode : int32_t {
 
 // Datum: for strings and arrays the slot of the handle. Resizable: for arrays.
 // kNotImplementedErr: no objects for this type. kFailureErr: a type object that isn't the engine's own.
-[[nodiscard]] MgErr JQDataInterfaceFactory(OrNull<IJQTypeDescriptor*> type, OrNull<void*> datum, DataObjectMode mode, bool resizable,
-                                           OrNull<IJQData**> object);
-[[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, OrNull<IJQData**> object);
-[[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, OrNull<IJQTypeDescriptor**> object);
+[[nodiscard]] MgErr JQDataInterfaceFactory(IJQTypeDescriptor* type, OrNull<void*> datum, DataObjectMode mode, bool resizable,
+                                           IJQData** object);
+[[nodiscard]] MgErr JQDataInterfaceFactory(const TDR& type, OrNull<void*> datum, DataObjectMode mode, bool resizable, IJQData** object);
+[[nodiscard]] MgErr JQTypeDescInterfaceFactory(const TDR& type, IJQTypeDescriptor** object);
 
 // The type behind a type object. kFailureErr: none, or an object from outside.
 [[nodiscard]] MgErr GetTDRFromTypeDescriptor(OrNull<IJQTypeDescriptor*> object, TDR* type);

@@ -16,7 +16,7 @@ constexpr uint32_t kMaxLength = INT32_MAX - kLStrHeader;
 
 static uint32_t CapacityOf(OrNull<LStrHandle> string) { return string ? std::max(DSGetHandleSize(string), kLStrHeader) - kLStrHeader : 0; }
 
-MgErr ReserveLStrCapacity(OrNull<LStrHandle*> string, uint32_t capacity)
+MgErr ReserveLStrCapacity(LStrHandle* string, uint32_t capacity)
 {
     if (!string || capacity > kMaxLength)
         return kArgErr;
@@ -50,7 +50,7 @@ template <class Stored> class CJQLStrString final : public CJQDataImpl<IJQString
 public:
     CJQLStrString(IJQTypeDescriptor* typeDesc, void* data, bool ownsData) : CJQDataImpl(typeDesc, ownsData), m_data(data) {}
 
-    MgErr Get(OrNull<const uint8_t**> text, OrNull<uint32_t*> length) override
+    MgErr Get(const uint8_t** text, uint32_t* length) override
     {
         if (!text || !length || !Slot())
             return kArgErr;
@@ -58,7 +58,7 @@ public:
         *text = LHStrBuf(*Slot());
         return kNoErr;
     }
-    MgErr GetCStr(OrNull<const uint8_t**> text) override
+    MgErr GetCStr(const uint8_t** text) override
     {
         if (!text || !Slot())
             return kArgErr;
@@ -92,7 +92,7 @@ public:
         const bool isByte = !((length ^ 1) | !text | !Slot());
         return isByte && AppendsByte(*Slot(), *text) ? kNoErr : AppendPiece(text, length);
     }
-    MgErr Insert(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) override
+    MgErr Insert(uint32_t offset, const uint8_t* text, uint32_t length) override
     {
         if (!text || !length || !Slot() || offset > Length() || length > kMaxLength - Length())
             return kArgErr;
@@ -108,7 +108,7 @@ public:
             return kNoErr;
         });
     }
-    MgErr Replace(uint32_t offset, OrNull<const uint8_t*> text, uint32_t length) override
+    MgErr Replace(uint32_t offset, const uint8_t* text, uint32_t length) override
     {
         if (!text || !IsPart(offset, length))
             return kArgErr;
@@ -151,7 +151,7 @@ public:
         return WithText(text, [=, this](auto... source) { return Replace(offset, source...); });
     }
 
-    MgErr GetCapacity(OrNull<uint32_t*> capacity) override
+    MgErr GetCapacity(uint32_t* capacity) override
     {
         if (!capacity || !Slot())
             return kArgErr;
@@ -160,7 +160,7 @@ public:
     }
     MgErr SetCapacity(uint32_t capacity) override { return ReserveLStrCapacity(Slot(), capacity); }
     int32_t IsEmpty() override { return !Length(); }
-    MgErr SubString(uint32_t offset, uint32_t length, OrNull<IJQString**> part) override
+    MgErr SubString(uint32_t offset, uint32_t length, IJQString** part) override
     {
         if (!part || offset >= Length() || length > INT32_MAX)
             return kArgErr;
@@ -178,14 +178,14 @@ public:
         *part = static_cast<IJQString*>(object);
         return err;
     }
-    MgErr GetLength(OrNull<uint32_t*> length) override
+    MgErr GetLength(uint32_t* length) override
     {
         if (!length || !Slot())
             return kArgErr;
         *length = Length();
         return kNoErr;
     }
-    MgErr GetElement(uint32_t offset, OrNull<uint8_t*> byte) override
+    MgErr GetElement(uint32_t offset, uint8_t* byte) override
     {
         if (!byte || offset >= Length())
             return kArgErr;
@@ -314,7 +314,7 @@ MgErr NewStringObject(OrNull<const void*> text, uint32_t length, IJQString** obj
     });
 }
 
-MgErr GetClusterElementName(uint32_t index, OrNull<IJQString**> name, const TDR& cluster)
+MgErr GetClusterElementName(uint32_t index, IJQString** name, const TDR& cluster)
 {
     const TDR element = TDRMultiContainer(cluster).GetEltTD(index);
     if (!name || !element)
@@ -323,7 +323,7 @@ MgErr GetClusterElementName(uint32_t index, OrNull<IJQString**> name, const TDR&
     return NewStringObject(label + 1, label[0], name);
 }
 
-MgErr FindClusterElementByName(OrNull<IJQString*> name, OrNull<int32_t*> index, const TDR& cluster)
+MgErr FindClusterElementByName(IJQString* name, int32_t* index, const TDR& cluster)
 {
     if (!name || !index || !cluster)
         return kArgErr;

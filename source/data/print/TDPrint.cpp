@@ -119,7 +119,7 @@ static void PromoteNodesWithinBudget(Node* root, uint32_t budget)
     }
 }
 
-MgErr TDPrint::ConvertToString(const TDR& type, const void* data, OrNull<std::string*> text, uint32_t maxLength) const
+MgErr TDPrint::ConvertToString(const TDR& type, const void* data, std::string* text, uint32_t maxLength) const
 {
     if (!text)
         return kArgErr;

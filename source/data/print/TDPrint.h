@@ -22,7 +22,7 @@ public:
     static TDPrint* GetSingletonInstance();  // null, reported: none
 
     // The text of the datum, no longer than the budget. kArgErr: null text.
-    [[nodiscard]] MgErr ConvertToString(const TDR& type, const void* data, OrNull<std::string*> text, uint32_t maxLength) const;
+    [[nodiscard]] MgErr ConvertToString(const TDR& type, const void* data, std::string* text, uint32_t maxLength) const;
 
     // Refnums of a kind that a component knows more about than their number. kArgErr: somebody does already, or nobody.
     [[nodiscard]] MgErr RegisterRefnumNodeCreationFunctor(RefnumKind refnumKind, NodeCreationFunctor create);

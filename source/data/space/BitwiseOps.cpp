@@ -292,7 +292,7 @@ MgErr UnflattenFrom(OrNull<const UHandle*> bits, const TDR& type, OrNull<void*> 
 
 }  // namespace
 
-MgErr BitwiseFlattenTDR(int32_t, OrNull<JqVariant* const*> value, OrNull<UHandle*> bits)
+MgErr BitwiseFlattenTDR(int32_t, JqVariant* const* value, UHandle* bits)
 {
     if (!value || !*value)
         return kArgErr;
@@ -311,7 +311,7 @@ MgErr BitwiseFlattenTDR(int32_t, OrNull<JqVariant* const*> value, OrNull<UHandle
     return FlattenInto(*bits, words, type, (*value)->GetData());
 }
 
-MgErr BitwiseFlattenRTTDR(int32_t, OrNull<JqVariant* const*> type, OrNull<const void*> datum, OrNull<UHandle*> bits)
+MgErr BitwiseFlattenRTTDR(int32_t, JqVariant* const* type, const void* datum, UHandle* bits)
 {
     if (!type || !*type || !datum || !bits)
         return kArgErr;
@@ -325,7 +325,7 @@ MgErr BitwiseFlattenRTTDR(int32_t, OrNull<JqVariant* const*> type, OrNull<const 
     return FlattenInto(*bits, size / 4 - 1, datumTD, datum);
 }
 
-MgErr BitwiseUnflattenTDR(int32_t, OrNull<const UHandle*> bits, OrNull<JqVariant* const*> type, OrNull<JqVariant**> value)
+MgErr BitwiseUnflattenTDR(int32_t, OrNull<const UHandle*> bits, JqVariant* const* type, JqVariant** value)
 {
     if (!type || !*type || !value)
         return kArgErr;

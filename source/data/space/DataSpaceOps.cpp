@@ -6,35 +6,69 @@
 #include "data/space/FlatString.h"
 #include "data/xml/XMLDataReader.h"
 #include "data/xml/XMLDataWriter.h"
+#include "platform/StackFrames.h"
 #include "text/strings/LString.h"
 #include "types/kinds/containers/ArrayData.h"
 #include <algorithm>
 
 static const TDR& TypeAt(const DSTM* map, int32_t index) { return map->GetTME(index).GetTD(); }
 
-MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum)
+static MgErr RefuseWrongData()
+{
+    Component<IRunningCode>::Get().TellOfWrongData();
+    return kArgErr;
+}
+
+// Code gives the number of a type and a place apart. For its functions' own variables nothing in its unit's file says that they fit, and a
+// larger datum would overwrite where the function returns to: then there is no type, either.
+static const TDR& TypeFor(const DSTM* map, int32_t index, OrNull<const void*> place)
 {
     const TDR& type = TypeAt(map, index);
+    const uint32_t room = RoomInFrame(place);
+    if (room == kOutsideOfFrames || uint32_t(type.DataSize()) <= room)
+        return type;
+    (void)RefuseWrongData();
+    return GNullTD();
+}
+
+// Whether what the type calls handles are some, so that they can be followed.
+static bool HasSoundHandles(const TDR& type, OrNull<const void*> datum, OrNull<const JQContext*> context)
+{
+    constexpr int32_t kUsable = kArrayNotBounded | kArrayWrongCount;  // which a copy brings in order
+    return !datum || !(type.VerifyData(datum, context) & ~kUsable);
+}
+
+MgErr InflateDefDataDSTM(const DSTM* map, int32_t index, void* datum)
+{
+    const TDR& type = TypeFor(map, index, datum);
     if (type.DataShapeOne())
         type.DeflateDatum(datum, true);
     return type.InflateDefData(datum, kForNewDatum, kClearsFirst);
 }
 
-MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum) { return TypeAt(map, index).InflateDefData(datum, kKeepsContent, kClearsFirst); }
+MgErr InflateDefDataForCINDSTM(const DSTM* map, int32_t index, void* datum) { return TypeFor(map, index, datum).InflateDefData(datum, kKeepsContent, kClearsFirst); }
 
 int32_t DeflateDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end) { return TypeAt(map, index).DeflateData(start, end, true); }
 
 int32_t DeflateSubDataDSTM(const DSTM* map, int32_t index, OrNull<void*> start, void* end) { return TypeAt(map, index).DeflateData(start,
     end, false); }
 
-MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, OrNull<void*> datum) { return TypeAt(map, index).ResetToDefaultData(datum); }
+MgErr ResetToDefaultDataDSTM(const DSTM* map, int32_t index, OrNull<void*> datum) { return TypeFor(map, index, datum).ResetToDefaultData(datum); }
 
 MgErr CopyDataDSTM(const DSTM* map, int32_t index, OrNull<const void*> source, OrNull<void*> destination, CopyFlags options)
 {
-    return TypeAt(map, index).CopyData(source, destination, Component<IRunningCode>::Get().GetContextOfRunningClump(), options);
+    const TDR& type = TypeAt(map, index);
+    const JQContext* const context = Component<IRunningCode>::Get().GetContextOfRunningClump();
+    const uint32_t room = std::min(RoomInFrame(source), RoomInFrame(destination));
+    if (room != kOutsideOfFrames && type) {
+        const bool keepsType = !(options & kCopyToBooleanU16);
+        if (uint32_t(type.DataSize()) > room || !HasSoundHandles(type, source, context) || (keepsType && !HasSoundHandles(type, destination, context)))
+            return RefuseWrongData();
+    }
+    return type.CopyData(source, destination, context, options);
 }
 
-MgErr CopyDataTDRPtr(OrNull<const TDR*> type, OrNull<const void*> source, OrNull<void*> destination)
+MgErr CopyDataTDRPtr(OrNull<const TDR*> type, const void* source, void* destination)
 {
     return type ? type->CopyData(source, destination, nullptr, 0) : kFailureErr;
 }
@@ -44,7 +78,7 @@ MgErr CopyDataTDRPtr(OrNull<const TDR*> type, OrNull<const void*> source, OrNull
 MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t index, OrNull<const void*> datum, uint32_t version,
                         Bool32 removeTypedefs, OrNull<UHandle*> type, Bool32 includeSizes, ByteOrderSelector16 order)
 {
-    const TDR& datumTD = TypeAt(map, index);
+    const TDR& datumTD = TypeFor(map, index, datum);
     const MgErr typeErr = type && Component<ITypeStrings>::Get().GetTypeDescForDiagram(datumTD, type, removeTypedefs) ? kXMLUnreadableErr : kNoErr;
     const uint32_t drop = includeSizes ? 0 : BytesOfLeadingSizes(datumTD);
     const MgErr err = FlattenInLStrCore(string, datumTD, datum, version, drop, EndianizerFromSelector(order));
@@ -54,25 +88,25 @@ MgErr FlattenInLStrDSTM(OrNull<LStrHandle*> string, const DSTM* map, int32_t ind
 MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t index, OrNull<void*> datum, FlatDataOptions options,
                             OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView)
 {
-    return UnFlattenFromLStr(string, TypeAt(map, index), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
+    return UnFlattenFromLStr(string, TypeFor(map, index, datum), datum, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr,
                              options & kUseOldFlatData ? kOldFlatDataVersion : kFlatDataVersion, sizesIncluded, EndianizerFromSelector(order),
                              remaining, asView);
 }
 
 MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t index, OrNull<const void*> datum)
 {
-    return FlattenJQXML(text, TypeAt(map, index), datum);
+    return FlattenJQXML(text, TypeFor(map, index, datum), datum);
 }
 
-MgErr UnFlattenJQXMLDSTM(OrNull<LStrHandle> text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                          OrNull<Gexon*> caller)
 {
-    return UnFlattenJQXML(text, TypeAt(map, index), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
+    return UnFlattenJQXML(text, TypeFor(map, index, datum), datum, variantTemplate, caller ? Component<IGexon>::Get().GetContext(caller) : nullptr);
 }
 
 // Plain copies
 
-MgErr CopyString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination)
+MgErr CopyString(OrNull<LStrHandle> source, LStrHandle* destination)
 {
     if (!destination)
         return kArgErr;
@@ -85,7 +119,7 @@ MgErr CopyString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination)
     return kNoErr;
 }
 
-MgErr CopyHandle(OrNull<UHandle> source, OrNull<UHandle*> destination)
+MgErr CopyHandle(OrNull<UHandle> source, UHandle* destination)
 {
     if (!destination)
         return kArgErr;
@@ -104,7 +138,7 @@ static int64_t UsedBytes(OrNull<UHandle> source, int32_t headerSize, int32_t dim
     return overflow ? INT64_MAX : headerSize + int64_t(count) * eltSize;
 }
 
-MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions,
+MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions,
                             int32_t eltSize, Bool32 allocate)
 {
     if (!destination)

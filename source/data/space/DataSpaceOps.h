@@ -22,16 +22,16 @@ MgErr UnFlattenFromLStrDSTM(OrNull<LStrHandle> string, const DSTM* map, int32_t 
                             OrNull<Gexon*> caller, Bool32 sizesIncluded, ByteOrderSelector order, OrNull<void*> remaining, Bool32 asView);
 MgErr FlattenJQXMLDSTM(OrNull<LStrHandle*> text, const DSTM* map, int32_t index, OrNull<const void*> datum);
 // The template is a variant's datum, whose type the text then has; null: variants can't be read.
-MgErr UnFlattenJQXMLDSTM(OrNull<LStrHandle> text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+MgErr UnFlattenJQXMLDSTM(LStrHandle text, const DSTM* map, int32_t index, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                          OrNull<Gexon*> caller);
 
 // An array without handles in its elements, into a block that was made once and never grows. kArgErr: it is larger than
 // capacityInBytes. With allocate, a missing destination is made.
-MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions,
+MgErr CopyFlatPreallocArray(int32_t capacityInBytes, int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions,
                             int32_t eltSize, Bool32 allocate);
 
 extern "C" {  // external code calls these by name
-MgErr CopyDataTDRPtr(OrNull<const TDR*> type, OrNull<const void*> source, OrNull<void*> destination);
-MgErr CopyString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination);  // an empty text has a handle, too
-MgErr CopyHandle(OrNull<UHandle> source, OrNull<UHandle*> destination);
+MgErr CopyDataTDRPtr(OrNull<const TDR*> type, const void* source, void* destination);
+MgErr CopyString(OrNull<LStrHandle> source, LStrHandle* destination);  // an empty text has a handle, too
+MgErr CopyHandle(OrNull<UHandle> source, UHandle* destination);
 }

@@ -123,7 +123,7 @@ static MgErr MustBeArray(const TDR& type, const char* complaint)
     return kArgErr;
 }
 
-MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, OrNull<void*> destination, int32_t sourceIndex, OrNull<const void*> source)
+MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, void* destination, int32_t sourceIndex, const void* source)
 {
     const TDR &to = map->GetTME(destinationIndex).GetTD(), &from = map->GetTME(sourceIndex).GetTD();
     if (MustBeArray(to, "Destination") || MustBeArray(from, "Source"))

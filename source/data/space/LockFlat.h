@@ -11,4 +11,4 @@ void UnlockUnflat(void* datum, OrNull<void*> copy, const DSTM* map, int32_t inde
 int32_t CountDSHandlesDSTM(const DSTM* map, int32_t index, OrNull<const void*> datum, int32_t* count);
 
 // Between arrays of which one or both have a fixed size. kArgErr: what is no array, reported; other dimensions; null.
-MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, OrNull<void*> destination, int32_t sourceIndex, OrNull<const void*> source);
+MgErr CopyArrayFixedSizeDSTM(const DSTM* map, int32_t destinationIndex, void* destination, int32_t sourceIndex, const void* source);

@@ -18,7 +18,7 @@
 
 static const TDR& TypeAt(const DSTM* map, uint32_t index) { return map->GetTME(index).GetTD(); }
 
-MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant)
+MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, JqVariant** variant)
 {
     return JqVariantSetContents(variant, datum, &TypeAt(map, index));
 }
@@ -38,7 +38,7 @@ MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, co
     return JqVariantGetContentsAs(variant, datum, TypeAt(map, index));
 }
 
-MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant)
+MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, JqVariant** variant)
 {
     return JqVariantSwapContents(variant, datum, &TypeAt(map, index));
 }
@@ -152,7 +152,7 @@ MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name
     return JqVariantLStrGetAttribute(variant, name, datum, AttributeTD(map, index), found);
 }
 
-MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, OrNull<const void*> fallback, void* buffer, const DSTM* map, uint32_t index)
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index)
 {
     const TDR& type = TypeAt(map, index);
     const bool isValid = variant && variant->GetData() && !(variant->GetType().CmpTD(type, 0) & ~kDiffSlight);

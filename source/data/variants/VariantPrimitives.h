@@ -5,12 +5,12 @@
 #include "types/core/DSTM.h"
 #include "types/core/variants/JqVariant.h"
 
-MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant);
+MgErr ConvertGDataToJqVariantExec(OrNull<const void*> datum, const DSTM* map, uint32_t index, JqVariant** variant);
 // Converted where the types differ; a default value after a failure.
 MgErr ConvertJqVariantToGDataExec(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index);
 MgErr SwapJqVariantWithGData(OrNull<JqVariant*> variant, OrNull<void*> datum, const DSTM* map, uint32_t index);
 // The datum goes into the variant without a copy, and gets what that held.
-MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, OrNull<JqVariant**> variant);
+MgErr SwapGDataWithJqVariant(OrNull<void*> datum, const DSTM* map, uint32_t index, JqVariant** variant);
 
 // With a type as diagrams have it; either output may be null. After a failure the variant is empty.
 MgErr ConvertFlatGDataToJqVariant(OrNull<LStrHandle> flat, OrNull<UHandle> type, OrNull<JqVariant**> variant, OrNull<Gexon*> caller);
@@ -23,7 +23,7 @@ MgErr JqVariantGetAttribute(OrNull<JqVariant**> variant, OrNull<LStrHandle> name
                             OrNull<bool*> found);
 
 // *datum becomes the variant's own value if it has that type, or else the buffer, which gets a copy of the fallback.
-MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, OrNull<const void*> fallback, void* buffer, const DSTM* map, uint32_t index);
+MgErr GetVariantPtrIfValid(OrNull<JqVariant*> variant, void** datum, const void* fallback, void* buffer, const DSTM* map, uint32_t index);
 
 extern "C" {  // external code calls these by name
 // A whole variant. After a failure the handle, and the variant, are as they were.

@@ -266,7 +266,7 @@ static MgErr ReadXMLText(OrNull<LStrHandle> text, const TDR& type, void* datum, 
     });
 }
 
-MgErr UnFlattenJQXML(OrNull<LStrHandle> text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                      OrNull<const JQContext*> context)
 {
     if (!text)

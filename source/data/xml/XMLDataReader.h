@@ -92,5 +92,5 @@ private:
 };
 
 // Where a datum couldn't be read it becomes the type's default value. Without a datum the text is only checked.
-[[nodiscard]] MgErr UnFlattenJQXML(OrNull<LStrHandle> text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
+[[nodiscard]] MgErr UnFlattenJQXML(LStrHandle text, const TDR& type, OrNull<void*> datum, OrNull<const void*> variantTemplate,
                                    OrNull<const JQContext*> context);

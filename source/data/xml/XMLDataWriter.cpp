@@ -266,7 +266,7 @@ MgErr FlattenJQXML(OrNull<LStrHandle*> string, const TDR& type, OrNull<const voi
     });
 }
 
-MgErr JqVariantOutputXMLString(OrNull<JqVariant**> variant, OrNull<LStrHandle*> string)
+MgErr JqVariantOutputXMLString(JqVariant** variant, LStrHandle* string)
 {
     if (!variant || !string)
         return kArgErr;

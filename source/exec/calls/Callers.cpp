@@ -84,7 +84,7 @@ static MgErr StoreNames(const Names& names, UHandle* array, int32_t* size)
     return kNoErr;
 }
 
-MgErr GetCallChain(OrNull<DSHeader*> header, OrNull<UHandle*> names, OrNull<int32_t*> count, OrNull<int32_t*> size)
+MgErr GetCallChain(DSHeader* header, UHandle* names, OrNull<int32_t*> count, OrNull<int32_t*> size)
 {
     int32_t unused;
     int32_t& number = *(count ? count : &unused);

@@ -44,7 +44,7 @@ MgErr WriteVectStripChartHistoryDataUID(DSHeader* header, const void* points, in
     });
 }
 
-MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, int32_t count, int32_t offset, OrNull<const DSTM*> typeMap,
+MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, int32_t count, int32_t offset, const DSTM* typeMap,
                                        int32_t tmi, OrNull<Gexon*> unit, int32_t element, int32_t elementsChart)
 {
     if (count == 0)

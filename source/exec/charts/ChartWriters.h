@@ -14,7 +14,7 @@ MgErr InitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, B
 // Each tells by unit, element and index which chart is meant, for whoever shows it. Uid: its object in the panel; 0: none.
 MgErr WriteVectStripChartHistoryDataUID(DSHeader* header, const void* points, int32_t count, int32_t chartOffset, int32_t uidOrNone,
                                         OrNull<Gexon*> unit, int32_t element, int32_t chartIndex);
-MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, int32_t count, int32_t chartOffset, OrNull<const DSTM*> typeMap,
+MgErr WriteNonFlatVectChartHistoryData(DSHeader* header, const void* waveforms, int32_t count, int32_t chartOffset, const DSTM* typeMap,
                                        int32_t tmi, OrNull<Gexon*> unit, int32_t element, int32_t elementsChart);
 // Whole lines, see ChartLines. Without a type map the points are plain bytes.
 MgErr Write2DStripChartHistoryData(DSHeader* header, const UHandle* lines, int32_t unused, int32_t chartOffset, OrNull<const DSTM*> typeMap,

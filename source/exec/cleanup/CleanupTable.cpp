@@ -394,7 +394,7 @@ int32_t HandOverCleanupProc(Gexon* key, CleanupProc proc, void* argument)
     return 1;
 }
 
-MgErr SetElementCleanup(OrNull<QElement*> waiting, OrNull<CleanupProc> proc, OrNull<void*> argument)
+MgErr SetElementCleanup(QElement* waiting, OrNull<CleanupProc> proc, OrNull<void*> argument)
 {
     if (!waiting)
         return kArgErr;

@@ -40,7 +40,7 @@ int32_t CleanupTableUpdate(OrNull<Gexon*> key, OrNull<DataSpace*> dataSpace, OrN
 // While a reset calls them, the clump's data space is locked: who is called then waits for no other thread.
 inline constinit thread_local bool tCallsElementCleanups = false;
 // One for each clump; null takes it back. kArgErr: no element. kMemErr. kElementResetErr: it is being reset.
-MgErr SetElementCleanup(OrNull<QElement*> clump, OrNull<CleanupProc> proc, OrNull<void*> argument);
+MgErr SetElementCleanup(QElement* clump, OrNull<CleanupProc> proc, OrNull<void*> argument);
 
 // The unit of the data space has ended, or was stopped. Through its execution state, so that mirrors follow.
 void CallCleanupProcs(OrNull<DataSpace*> dataSpace);  // null: all that are left, when the engine stops

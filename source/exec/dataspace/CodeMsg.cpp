@@ -322,7 +322,7 @@ int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument)
     return IsCompileBad(dataSpace->Header()) ? 0 : CallProc<int32_t>(dataSpace, kProcCompare, 0, a, b, argument);
 }
 
-MgErr CallFPDCOCopyProc(OrNull<DataSpace*> dataSpace, int32_t element, void* source, void* destination)
+MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination)
 {
     if (!dataSpace) {
         DBG_REPORT(kDWarnInternal, "NULL ds passed");

@@ -58,7 +58,7 @@ int32_t CodeSetDefaultsMsg(DataSpace* dataSpace, Bool32 toDefault);
 [[nodiscard]] MgErr CodeDCOCopyToOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> source);
 [[nodiscard]] MgErr CodeDCOCopyFrOpMsg(DataSpace* dataSpace, int32_t element, OrNull<void*> destination, TransferMode mode);
 int32_t CodeCompareMsg(DataSpace* dataSpace, void* a, void* b, void* argument);
-[[nodiscard]] MgErr CallFPDCOCopyProc(OrNull<DataSpace*> dataSpace, int32_t element, void* source, void* destination);
+[[nodiscard]] MgErr CallFPDCOCopyProc(DataSpace* dataSpace, int32_t element, void* source, void* destination);
 
 // Tables that units share: those shown from elsewhere, and those made from dialog resources.
 extern CodeProc gKQFPClientCodePtrs[kCodeProcs];

@@ -56,7 +56,7 @@ public:
 
 private:
     MgErr CopyEntry(int32_t index, const TypeMapEntry& entry) const;
-    MgErr CopyModified(const TypeMapEntry& entry, const uint8_t* from, OrNull<uint8_t*> to, uint32_t clearedWords) const;
+    MgErr CopyModified(const TypeMapEntry& entry, const uint8_t* from, uint8_t* to, uint32_t clearedWords) const;
 
     DSHeader* m_source;
     DSHeader* m_clone;
@@ -98,7 +98,7 @@ MgErr DataCloner::CopyEntry(int32_t index, const TypeMapEntry& entry) const
 }
 
 // Every other word, from the first, belongs to the source alone.
-MgErr DataCloner::CopyModified(const TypeMapEntry& entry, const uint8_t* from, OrNull<uint8_t*> to, uint32_t clearedWords) const
+MgErr DataCloner::CopyModified(const TypeMapEntry& entry, const uint8_t* from, uint8_t* to, uint32_t clearedWords) const
 {
     const uint32_t size = entry.GetTD().DataSize();
     std::vector<uint32_t> copy((size + 3) / 4);

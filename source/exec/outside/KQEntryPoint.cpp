@@ -35,7 +35,7 @@ static uint32_t ClassOf(const TDRFunction& pane, uint32_t terminal)
     return (SharesItsBuffer(pane, terminal) ? kParamInPlace : kParamByValue) | uint32_t(pane.GetEltTD(terminal).DataSize());
 }
 
-MgErr InitParamTableFlags(OrNull<KQParam*> params, const TDR& connectorPane)
+MgErr InitParamTableFlags(KQParam* params, const TDR& connectorPane)
 {
     const TDRFunction pane(connectorPane);
     if (!pane || !params)
@@ -60,7 +60,7 @@ static MgErr RunCall(DSHeader* header, EContext* runner, Bool32 keepPauseMark)
     return ran ? kNoErr : kUnspecifiedErr;
 }
 
-MgErr CallKQEntryOnECTX(OrNull<DSHeader*> header, OrNull<EContext*> runner, Bool32 keepPauseMark)
+MgErr CallKQEntryOnECTX(DSHeader* header, OrNull<EContext*> runner, Bool32 keepPauseMark)
 {
     if (!header)
         return kUnspecifiedErr;
@@ -88,7 +88,7 @@ static void PauseForDebugger(Gexon* unit)
 }
 
 // A reference with a data space of its own.
-static MgErr NewKQEntryRef(OrNull<Gexon*> unit, OrNull<uint32_t*> ref)
+static MgErr NewKQEntryRef(Gexon* unit, uint32_t* ref)
 {
     constexpr uint32_t kWithDataSpace = 0xA00;
     if (!unit || !ref)
@@ -194,7 +194,7 @@ static void PassAll(OrNull<KQParamTable*> table)
         table->Params()[i].size = 0;
 }
 
-MgErr KQEntryPoint::ReserveDS(OrNull<DSHeader**> header)
+MgErr KQEntryPoint::ReserveDS(DSHeader** header)
 {
     if (!header)
         return kUnspecifiedErr;
@@ -217,7 +217,7 @@ MgErr KQEntryPoint::ReserveDS(OrNull<DSHeader**> header)
     return err;
 }
 
-MgErr KQEntryPoint::ReleaseDS(OrNull<DSHeader*> header)
+MgErr KQEntryPoint::ReleaseDS(DSHeader* header)
 {
     if (!header)
         return kUnspecifiedErr;
@@ -294,7 +294,7 @@ void DisposeKQEntryPoint(KQEntryPoint** entryPoint)
         old->Dispose();
 }
 
-MgErr ReserveKQEPDS(OrNull<KQEntryPoint*> entryPoint, DSHeader** header, OrNull<const TDR* const**> paramTDs)
+MgErr ReserveKQEPDS(KQEntryPoint* entryPoint, DSHeader** header, OrNull<const TDR* const**> paramTDs)
 {
     if (!entryPoint) {
         *header = nullptr;

@@ -65,7 +65,7 @@ static MgErr CopyPathData(DSHeader*, const Element*, const uint8_t* source, uint
 // Some arrays are objects, which keep a handle of their own.
 static bool HoldsArrayObject(const DSHeader* header, const Element* element) { return FieldOfRecord(header, element).IsArrayInterface(); }
 
-static MgErr HandleOfObject(const void* datum, OrNull<UHandle**> handle)
+static MgErr HandleOfObject(const void* datum, UHandle** handle)
 {
     return Component<IDataObjects>::Get().GetUHandleFromJQArrayHack(*static_cast<IJQArray* const*>(datum), handle);
 }

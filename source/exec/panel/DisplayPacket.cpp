@@ -69,7 +69,7 @@ std::span<uint8_t> DisplayPacket::Bytes()
     return bytes ? std::span(*bytes, output.GetBytesWritten()) : std::span<uint8_t>();
 }
 
-MgErr BuildPacketForOpScheduleUpdateDCODisplay(OrNull<DataSpace*> dataSpace, int32_t element, uint32_t headerSize, std::span<uint32_t> previousX,
+MgErr BuildPacketForOpScheduleUpdateDCODisplay(DataSpace* dataSpace, int32_t element, uint32_t headerSize, std::span<uint32_t> previousX,
                                                DisplayPacket* packet)
 {
     if (!dataSpace || !dataSpace->Header())

@@ -258,7 +258,7 @@ void ExecPostedProcRec::Dispose(ExecPostedProcRec* record)
         delete record;
 }
 
-MgErr RegisterExecPostedProc(PostedProcNumber selector, OrNull<ExecPostedProc> proc, OrNull<ExecPostedProc> refuse)
+MgErr RegisterExecPostedProc(PostedProcNumber selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse)
 {
     if (!proc) {
         DBG_REPORT(kDWarnInternal, "RegisterExecPostedProc : fnPtr should not be NULL");

@@ -48,7 +48,7 @@ struct ExecPostedProcRec {
 
 // Before program code runs. kArgErr: no procedure. A number that is known gets the new one. Refuse answers in its place when there is no
 // memory to ask it. Without one, its callers can't be told, and have the memory that is kept for those who let go.
-[[nodiscard]] MgErr RegisterExecPostedProc(PostedProcNumber selector, OrNull<ExecPostedProc> proc, OrNull<ExecPostedProc> refuse = nullptr);
+[[nodiscard]] MgErr RegisterExecPostedProc(PostedProcNumber selector, ExecPostedProc proc, OrNull<ExecPostedProc> refuse = nullptr);
 void InitEPPCache();             // throws JQExcept
 void UninitEPPCache();
 

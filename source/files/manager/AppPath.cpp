@@ -28,7 +28,7 @@ static std::string ConfiguredApp()
     return text;
 }
 
-MgErr FAppCStr(OrNull<char*> buffer, int32_t size)
+MgErr FAppCStr(char* buffer, int32_t size)
 try {
     std::string text = ConfiguredApp();
     if (text.empty() && gMGApp)
@@ -41,7 +41,7 @@ try {
     return kMemErr;
 }
 
-MgErr FGetAppPath(OrNull<Path*> path)
+MgErr FGetAppPath(Path* path)
 {
     static char application[kMaxUnixPath];
     static bool known = false;

@@ -4,7 +4,7 @@
 #include "text/strings/FormattedText.h"
 #include <algorithm>
 
-MgErr FileByteStream::Attach(OrNull<File> file)
+MgErr FileByteStream::Attach(File file)
 {
     int32_t size = 0, position = 0;
     if (MgErr err = FGetEOF(file, &size))

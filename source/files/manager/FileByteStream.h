@@ -6,7 +6,7 @@
 
 class FileByteStream : public ByteStream {
 public:
-    [[nodiscard]] MgErr Attach(OrNull<File> file);  // the caller keeps the file and closes it later
+    [[nodiscard]] MgErr Attach(File file);  // the caller keeps the file and closes it later
 
     int32_t GetPos() override;
     bool IsValid() override { return m_file; }

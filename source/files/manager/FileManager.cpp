@@ -236,7 +236,7 @@ MgErr FMove(OrNull<ConstPath> source, OrNull<ConstPath> destination)
     return err ? err : RemoveMoved(source, destination);
 }
 
-MgErr FGetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info)
+MgErr FGetInfo(OrNull<ConstPath> path, FileInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -247,9 +247,9 @@ MgErr FGetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info)
     return err;
 }
 
-MgErr FGetInfoOpt(OrNull<ConstPath> path, OrNull<CFInfoRec*> info, int32_t) { return FGetInfo64(path, info); }
+MgErr FGetInfoOpt(OrNull<ConstPath> path, CFInfoRec* info, int32_t) { return FGetInfo64(path, info); }
 
-MgErr FGetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
+MgErr FGetInfo64(OrNull<ConstPath> path, CFInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -272,7 +272,7 @@ MgErr FGetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
     return FGetAccessRights(path, info->owner, info->group, &info->permissions);
 }
 
-MgErr FSetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info)
+MgErr FSetInfo(OrNull<ConstPath> path, FileInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -280,7 +280,7 @@ MgErr FSetInfo(OrNull<ConstPath> path, OrNull<FileInfoRec*> info)
     return FSetInfo64(path, &wide);
 }
 
-MgErr FSetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
+MgErr FSetInfo64(OrNull<ConstPath> path, CFInfoRec* info)
 {
     if (!info)
         return kArgErr;
@@ -289,7 +289,7 @@ MgErr FSetInfo64(OrNull<ConstPath> path, OrNull<CFInfoRec*> info)
     return text.Error() ? text.Error() : CheckedFileCall(target::utime(text, modified, modified));
 }
 
-MgErr FGetAccessRights(OrNull<ConstPath> path, OrNull<PStr> owner, OrNull<PStr> group, OrNull<int32_t*> permissions)
+MgErr FGetAccessRights(OrNull<ConstPath> path, PStr owner, PStr group, int32_t* permissions)
 {
     if (!owner || !group || !permissions)
         return kArgErr;
@@ -313,7 +313,7 @@ LStrHandle FGetDefGroup(OrNull<LStrHandle> group)
     return group;
 }
 
-MgErr FIsShortcut(OrNull<ConstPath> path, OrNull<Bool32*> isShortcut)
+MgErr FIsShortcut(OrNull<ConstPath> path, Bool32* isShortcut)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FIsShortcut: relative path passed in!");
@@ -327,7 +327,7 @@ MgErr FIsShortcut(OrNull<ConstPath> path, OrNull<Bool32*> isShortcut)
     return kNoErr;
 }
 
-MgErr FGetCanonicalPath(ConstPath path, OrNull<Path*> resolved)
+MgErr FGetCanonicalPath(ConstPath path, Path* resolved)
 {
     if (!FIsAbsPath(path)) {
         DBG_REPORT(kDWarnInternal, "FGetCanonicalPath: relative path passed in!");

@@ -32,7 +32,7 @@ inline MgErr WritePlace(File file, int64_t place, int32_t size, const void* data
 }
 
 // From the file's position to its end.
-inline MgErr BytesLeft(OrNull<File> file, int64_t* left)
+inline MgErr BytesLeft(File file, int64_t* left)
 {
     int64_t position, size;
     MgErr err = FMTell64(file, &position);
@@ -42,7 +42,7 @@ inline MgErr BytesLeft(OrNull<File> file, int64_t* left)
     return err;
 }
 
-inline MgErr CheckPlace(OrNull<File> file, int64_t place)
+inline MgErr CheckPlace(File file, int64_t place)
 {
     int64_t end;
     const MgErr err = FGetEOF64(file, &end);

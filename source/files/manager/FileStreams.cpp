@@ -9,7 +9,7 @@
 static constexpr int32_t kAccess[] = {  // ORDER FileOpenMode
     target::kReadWrite, target::kReadOnly, target::kWriteOnly, target::kWriteOnly | target::kTruncate};
 
-static MgErr Open(OrNull<File*> file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode, int32_t flags)
+static MgErr Open(File* file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode, int32_t flags)
 {
     if (!file)
         return kArgErr;
@@ -37,22 +37,22 @@ static int64_t SaturatingAdd(int64_t a, int64_t b)
     return __builtin_add_overflow(a, b, &sum) ? (b < 0 ? INT64_MIN : INT64_MAX) : sum;
 }
 
-MgErr FMOpen(OrNull<File*> file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode,
+MgErr FMOpen(File* file, OrNull<ConstPath> path, FileOpenMode openMode, FileDenyMode denyMode) { return Open(file, path, openMode,
     denyMode, 0); }
-MgErr FMOpenRegularFile(OrNull<File*> file, OrNull<ConstPath> path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
+MgErr FMOpenRegularFile(File* file, OrNull<ConstPath> path, FileOpenMode openMode) { return Open(file, path, openMode, kFMDenyNone,
     target::kOnlyRegular); }
 
-MgErr FCreate(OrNull<File*> file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreate(File* file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate | target::kExclusive);
 }
 
-MgErr FCreateAlways(OrNull<File*> file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
+MgErr FCreateAlways(File* file, OrNull<ConstPath> path, int32_t, FileOpenMode openMode, FileDenyMode denyMode, OrNull<ConstPStr>)
 {
     return Open(file, path, openMode, denyMode, target::kCreate | target::kTruncate);
 }
 
-MgErr FMClose(OrNull<File> file)
+MgErr FMClose(File file)
 {
     if (!file)
         return kArgErr;
@@ -99,7 +99,7 @@ int32_t FPrintf(OrNull<File> file, const char* format, ...)
     return !text.Error() && !FMWrite(file, text.Length(), nullptr, text.Text()) ? text.Length() : -1;
 }
 
-MgErr FFlush(OrNull<File> file)
+MgErr FFlush(File file)
 {
     if (!file)
         return kArgErr;
@@ -107,9 +107,9 @@ MgErr FFlush(OrNull<File> file)
     return file->Sync() ? kIOErr : kNoErr;
 }
 
-MgErr FMSeek(OrNull<File> file, int32_t offset, FileSeekMode mode) { return FMSeek64(file, offset, mode); }
+MgErr FMSeek(File file, int32_t offset, FileSeekMode mode) { return FMSeek64(file, offset, mode); }
 
-MgErr FMSeek64(OrNull<File> file, int64_t offset, FileSeekMode mode)
+MgErr FMSeek64(File file, int64_t offset, FileSeekMode mode)
 {
     if (!file)
         return kArgErr;
@@ -137,7 +137,7 @@ static MgErr Narrow(int64_t wide, int32_t* narrow)
     return kNoErr;
 }
 
-MgErr FMTell(OrNull<File> file, OrNull<int32_t*> position)
+MgErr FMTell(File file, int32_t* position)
 {
     if (!position)
         return kArgErr;
@@ -147,7 +147,7 @@ MgErr FMTell(OrNull<File> file, OrNull<int32_t*> position)
     return err ? err : Narrow(wide, position);
 }
 
-MgErr FMTell64(OrNull<File> file, OrNull<int64_t*> position)
+MgErr FMTell64(File file, int64_t* position)
 {
     if (!file || !position)
         return kArgErr;
@@ -156,14 +156,14 @@ MgErr FMTell64(OrNull<File> file, OrNull<int64_t*> position)
     return kNoErr;
 }
 
-MgErr FGetEOF(OrNull<File> file, OrNull<int32_t*> size)
+MgErr FGetEOF(File file, OrNull<int32_t*> size)
 {
     int64_t wide = 0;
     const MgErr err = size ? FGetEOF64(file, &wide) : kArgErr;
     return err ? err : Narrow(wide, size);
 }
 
-MgErr FGetEOF64(OrNull<File> file, OrNull<int64_t*> size)
+MgErr FGetEOF64(File file, int64_t* size)
 {
     if (!file || !size)
         return kArgErr;
@@ -175,9 +175,9 @@ MgErr FGetEOF64(OrNull<File> file, OrNull<int64_t*> size)
     return kNoErr;
 }
 
-MgErr FSetEOF(OrNull<File> file, int32_t size) { return FSetEOF64(file, size); }
+MgErr FSetEOF(File file, int32_t size) { return FSetEOF64(file, size); }
 
-MgErr FSetEOF64(OrNull<File> file, int64_t size)
+MgErr FSetEOF64(File file, int64_t size)
 {
     if (!file || size < 0)
         return kArgErr;
@@ -188,7 +188,7 @@ MgErr FSetEOF64(OrNull<File> file, int64_t size)
 
 MgErr FLockOrUnlockRange(OrNull<File> file, ...) { return file ? kNoErr : kArgErr; }
 
-MgErr FGetModDate(OrNull<ConstPath> path, OrNull<File> file, OrNull<uint32_t*> date, OrNull<Bool32*> locked)
+MgErr FGetModDate(OrNull<ConstPath> path, OrNull<File> file, uint32_t* date, OrNull<Bool32*> locked)
 {
     if (!date)
         return kArgErr;

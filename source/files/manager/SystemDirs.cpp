@@ -46,7 +46,7 @@ MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<do
     return kNoErr;
 }
 
-MgErr FMGetVolPath(OrNull<ConstPath> path, OrNull<Path*> volume)
+MgErr FMGetVolPath(OrNull<ConstPath> path, Path* volume)
 {
     target::VolumeStatus status, above;
     if (!volume)
@@ -65,7 +65,7 @@ MgErr FMGetVolPath(OrNull<ConstPath> path, OrNull<Path*> volume)
     return top.CopyToPath(volume);
 }
 
-MgErr FGetVolInfo(Path path, OrNull<VInfoRec*> info)
+MgErr FGetVolInfo(Path path, VInfoRec* info)
 {
     target::VolumeStatus status;
     if (!info)
@@ -85,13 +85,13 @@ MgErr FResDir(Path* path)
     return err || runTime ? err : FAppendName(*path, kResource);
 }
 
-MgErr FSystemDir(OrNull<Path*> path) { return FFileSystemCStrToPath(kSystemFolder, path); }
-MgErr FGetTempDir(OrNull<Path*> path) { return FFileSystemCStrToPath(kTempFolder, path); }
+MgErr FSystemDir(Path* path) { return FFileSystemCStrToPath(kSystemFolder, path); }
+MgErr FGetTempDir(Path* path) { return FFileSystemCStrToPath(kTempFolder, path); }
 
 static std::string gTmpDir = kTempFolder;
 
 void SetTmpDir(const std::string& folderOrDefault) { gTmpDir = folderOrDefault.empty() ? kTempFolder : folderOrDefault; }
-MgErr FTmpDir(OrNull<Path*> path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
+MgErr FTmpDir(Path* path) { return FFileSystemCStrToPath(gTmpDir.c_str(), path); }
 
 Path FTmpFilePath(const char* format, OrNull<Path> path)
 {
@@ -106,7 +106,7 @@ Path FTmpFilePath(const char* format, OrNull<Path> path)
     return path;
 }
 
-MgErr FGetWorkingDir(OrNull<Path*> path)
+MgErr FGetWorkingDir(Path* path)
 {
     char folder[kMaxUnixPath];
     if (!target::getcwd(folder, sizeof(folder)) || !folder[0])
@@ -116,7 +116,7 @@ MgErr FGetWorkingDir(OrNull<Path*> path)
 
 MgErr FGetOSFolderPath(Path*, int32_t kind) { return kind == 0 ? kArgErr : kNotFoundErr; }
 
-MgErr GetSystemDir(SystemDirKind kind, Bool32 create, OrNull<Path*> path)
+MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path)
 {
     static constexpr const char* kFolders[14] = {nullptr, nullptr, nullptr, nullptr, nullptr, kTempFolder, nullptr,
                                                  nullptr, nullptr, kSystemFolder, kSystemFolder, nullptr, kVolume, nullptr};

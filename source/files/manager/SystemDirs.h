@@ -23,23 +23,23 @@ extern "C" {
 // Each output may be null. A path that does not exist yet counts for its nearest folder.
 [[nodiscard]] MgErr FMGetVolInfo64(OrNull<ConstPath> path, OrNull<uint64_t*> freeBytes, OrNull<uint64_t*> totalBytes, OrNull<uint32_t*> blockSize);
 [[nodiscard]] MgErr FMGetVolInfo(OrNull<ConstPath> path, OrNull<double*> totalBytes, OrNull<double*> freeBytes);
-[[nodiscard]] MgErr FGetVolInfo(Path path, OrNull<VInfoRec*> info);  // the path becomes that of its volume
+[[nodiscard]] MgErr FGetVolInfo(Path path, VInfoRec* info);  // the path becomes that of its volume
 
 // Each *path may be null, and is the caller's.
 [[nodiscard]] MgErr FResDir(Path* path);
-[[nodiscard]] MgErr FSystemDir(OrNull<Path*> path);
-[[nodiscard]] MgErr FGetTempDir(OrNull<Path*> path);  // the system's
-[[nodiscard]] MgErr FTmpDir(OrNull<Path*> path);  // the engine's, which a setting may move
+[[nodiscard]] MgErr FSystemDir(Path* path);
+[[nodiscard]] MgErr FGetTempDir(Path* path);  // the system's
+[[nodiscard]] MgErr FTmpDir(Path* path);  // the engine's, which a setting may move
 // In that folder; the format writes one long number, which no other running engine has. A null path makes a new one; after
 // a failure it is disposed of, and the result null.
 Path FTmpFilePath(const char* format, OrNull<Path> path);
-[[nodiscard]] MgErr FGetWorkingDir(OrNull<Path*> path);
+[[nodiscard]] MgErr FGetWorkingDir(Path* path);
 MgErr FGetOSFolderPath(Path* unused, int32_t kind);  // there are none: kArgErr for kind 0, else kNotFoundErr
-[[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, OrNull<Path*> path);  // kinds 0 to 13; most are no path
+[[nodiscard]] MgErr GetSystemDir(SystemDirKind kind, Bool32 create, Path* path);  // kinds 0 to 13; most are no path
 
 // The start-up application that the settings name, else the program that was started. kArgErr: no room.
-[[nodiscard]] MgErr FAppCStr(OrNull<char*> buffer, int32_t size);
-[[nodiscard]] MgErr FGetAppPath(OrNull<Path*> path);  // the answer of the first call stays
+[[nodiscard]] MgErr FAppCStr(char* buffer, int32_t size);
+[[nodiscard]] MgErr FGetAppPath(Path* path);  // the answer of the first call stays
 [[nodiscard]] MgErr FAppPath(Path* path);     // the folder that holds it
 int32_t FindModulePathOfAddress(OrNull<char*> buffer, int32_t size, const void* address);  // 1: found
 

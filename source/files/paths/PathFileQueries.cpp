@@ -17,7 +17,7 @@ PathRef PathRef::Volume() const
     return volume;
 }
 
-MgErr FVolName(OrNull<ConstPath> p, OrNull<Path> out)
+MgErr FVolName(ConstPath p, Path out)
 {
     if (!p || !out)
         return kArgErr;

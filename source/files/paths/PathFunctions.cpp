@@ -36,7 +36,7 @@ MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source)
     return destination && source ? source->CopyToPath(&destination) : kArgErr;
 }
 
-MgErr FPathToPath(OrNull<Path*> p)
+MgErr FPathToPath(Path* p)
 {
     if (!p || !*p)
         return kArgErr;
@@ -126,7 +126,7 @@ MgErr FSetPathType(OrNull<Path> p, PathCode type)
     return err;
 }
 
-MgErr FNamePtr(OrNull<ConstPath> p, OrNull<PStr> name)
+MgErr FNamePtr(ConstPath p, OrNull<PStr> name)
 {
     if (name)
         *name = 0;
@@ -136,9 +136,9 @@ MgErr FNamePtr(OrNull<ConstPath> p, OrNull<PStr> name)
     return kNoErr;
 }
 
-PStr FNameToPStr(OrNull<ConstPath> p, PStr name) { return FNamePtr(p, name) ? nullptr : name; }
+PStr FNameToPStr(ConstPath p, PStr name) { return FNamePtr(p, name) ? nullptr : name; }
 
-MgErr FName(OrNull<ConstPath> p, OrNull<UHandle> name)
+MgErr FName(ConstPath p, UHandle name)
 {
     uint8_t text[256];
     if (!name || FNamePtr(p, text))
@@ -162,14 +162,14 @@ PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name)
     return FGetPathComponent(p, index, name) ? nullptr : name;
 }
 
-MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, PathIndex index)
+MgErr FSetPathComponent(Path p, ConstPStr name, PathIndex index)
 {
     if (!p || !name)
         return kArgErr;
     return EditPath(p, [&](PathRef& edited) { edited.replace(index, StdStringFromPStr(name)); });
 }
 
-MgErr FDirName(OrNull<ConstPath> p, OrNull<Path> out)
+MgErr FDirName(ConstPath p, Path out)
 {
     if (!p || !out || p->Depth() == 0 || !p->IsValid())
         return kArgErr;
@@ -199,7 +199,7 @@ static int32_t CountUpDirs(const PathItemChain& elements)
     return int32_t(named - elements.begin());
 }
 
-MgErr FAddPath(OrNull<ConstPath> base, OrNull<ConstPath> relative, OrNull<Path> out)
+MgErr FAddPath(ConstPath base, ConstPath relative, Path out)
 {
     if (!base || !relative || !out)
         return kArgErr;
@@ -221,14 +221,14 @@ MgErr FAddPath(OrNull<ConstPath> base, OrNull<ConstPath> relative, OrNull<Path> 
     });
 }
 
-MgErr FRelPath(OrNull<ConstPath> from, OrNull<ConstPath> to, OrNull<Path> out)
+MgErr FRelPath(ConstPath from, ConstPath to, Path out)
 {
     if (!from || !to || !out)
         return kArgErr;
     return EditPath(out, [&](PathRef& way) { way = from->GetRelativePathFromThisToThat(*to, kIgnoreCase); });
 }
 
-MgErr FCommonPath(OrNull<Path> p, OrNull<ConstPath> q)
+MgErr FCommonPath(Path p, ConstPath q)
 {
     if (!p || !q)
         return kArgErr;

@@ -30,7 +30,7 @@ Path FEmptyPath(OrNull<Path> p);  // the empty absolute path
 Path FNotAPath(OrNull<Path> p);
 Path FMakePath(OrNull<Path> p, PathCode type, ...);  // Pascal-string names, then a null pointer
 [[nodiscard]] MgErr FPathCpy(OrNull<Path> destination, OrNull<ConstPath> source);
-[[nodiscard]] MgErr FPathToPath(OrNull<Path*> p);  // a copy takes the place of *p, whose owner keeps the old one
+[[nodiscard]] MgErr FPathToPath(Path* p);  // a copy takes the place of *p, whose owner keeps the old one
 void FDestroyPath(OrNull<Path*> p);        // *p may be null, and is null afterwards
 MgErr FDisposePath(OrNull<Path> p);        // reports its use: for external code only
 
@@ -47,52 +47,52 @@ PathCode PathTypeCode(OrNull<ConstPath> p);
 [[nodiscard]] MgErr FSetPathType(OrNull<Path> p, PathCode type);
 
 // -- Names. A Pascal buffer has 256 bytes and is emptied on failure.
-MgErr FNamePtr(OrNull<ConstPath> p, OrNull<PStr> name);
-PStr FNameToPStr(OrNull<ConstPath> p, PStr name);  // null on failure
-[[nodiscard]] MgErr FName(OrNull<ConstPath> p, OrNull<UHandle> name);
+MgErr FNamePtr(ConstPath p, OrNull<PStr> name);
+PStr FNameToPStr(ConstPath p, PStr name);  // null on failure
+[[nodiscard]] MgErr FName(ConstPath p, UHandle name);
 MgErr FGetPathComponent(OrNull<ConstPath> p, PathIndex index, OrNull<PStr> name);  // 0 is the first element, -1 the last
 PStr FPathComponentToPStr(OrNull<ConstPath> p, PathIndex index, PStr name);
-[[nodiscard]] MgErr FSetPathComponent(OrNull<Path> p, OrNull<ConstPStr> name, PathIndex index);
-[[nodiscard]] MgErr FVolName(OrNull<ConstPath> p, OrNull<Path> out);
-[[nodiscard]] MgErr FDirName(OrNull<ConstPath> p, OrNull<Path> out);  // out may be p itself
+[[nodiscard]] MgErr FSetPathComponent(Path p, ConstPStr name, PathIndex index);
+[[nodiscard]] MgErr FVolName(ConstPath p, Path out);
+[[nodiscard]] MgErr FDirName(ConstPath p, Path out);  // out may be p itself
 void FGetFileExtension(const char* name, char* extension);  // with its dot; has room for the name
 
 // -- Comparing
 int32_t FPathEqual(OrNull<ConstPath> a, OrNull<ConstPath> b);  // ignoring case
-int32_t FPathCmp(OrNull<ConstPath> a, OrNull<ConstPath> b);  // 0 when equal ignoring case; otherwise no order
+int32_t FPathCmp(ConstPath a, ConstPath b);  // 0 when equal ignoring case; otherwise no order
 // Three-way orders: ignoring case, null last; with case, null first.
 int32_t FPathCmpLexical(OrNull<ConstPath> a, OrNull<ConstPath> b);
 int32_t PathCompareOrdered(OrNull<ConstPath> a, OrNull<ConstPath> b);
-int32_t PathCompareFromEnd(OrNull<ConstPath> a, OrNull<ConstPath> b);  // 0 when every name matches; else 1 + matching last names
+int32_t PathCompareFromEnd(ConstPath a, ConstPath b);  // 0 when every name matches; else 1 + matching last names
 int32_t FileNameEqual(ConstPStr a, ConstPStr b);
 // "?" is one character, "*" any run, neither crosses "/"; "**" does. Letters match in either case.
 int32_t FStrFitsPat(const uint8_t* pattern, const uint8_t* text, int32_t patternLength, int32_t textLength);
 
 // -- Combining. out may be one of the arguments.
 [[nodiscard]] MgErr FAppendName(OrNull<Path> p, OrNull<ConstPStr> name);
-[[nodiscard]] MgErr FAddPath(OrNull<ConstPath> base, OrNull<ConstPath> relative, OrNull<Path> out);
-[[nodiscard]] MgErr FRelPath(OrNull<ConstPath> from, OrNull<ConstPath> to, OrNull<Path> out);
-[[nodiscard]] MgErr FCommonPath(OrNull<Path> p, OrNull<ConstPath> q);  // p becomes what both have in common
+[[nodiscard]] MgErr FAddPath(ConstPath base, ConstPath relative, Path out);
+[[nodiscard]] MgErr FRelPath(ConstPath from, ConstPath to, Path out);
+[[nodiscard]] MgErr FCommonPath(Path p, ConstPath q);  // p becomes what both have in common
 
 // -- Text, "/" between the names unless said otherwise
 // Measure first: with a negative buffer->cnt only the length is stored. Else the buffer must have room.
-[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, OrNull<LStr*> buffer);
-[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, OrNull<Path*> out);
-[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out);
-[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out);
-[[nodiscard]] MgErr FFileSystemCStrToPath(OrNull<const char*> text, OrNull<Path*> out);
+[[nodiscard]] MgErr FPathToText(OrNull<ConstPath> p, LStr* buffer);
+[[nodiscard]] MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* out);
+[[nodiscard]] MgErr FStringToPath(OrNull<LStrHandle> text, Path* out);
+[[nodiscard]] MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* out);
+[[nodiscard]] MgErr FFileSystemCStrToPath(OrNull<const char*> text, Path* out);
 // A zero byte follows the text, and the length does not count it.
-[[nodiscard]] MgErr FPathToDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
-[[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
-[[nodiscard]] MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
-[[nodiscard]] MgErr PathToUnixLStr(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
+[[nodiscard]] MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text);
+[[nodiscard]] MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text);
+[[nodiscard]] MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, LStrHandle* text);
+[[nodiscard]] MgErr PathToUnixLStr(OrNull<ConstPath> p, LStrHandle* text);
 // A new handle that holds a C string; null on failure.
 char** PathToCString(OrNull<ConstPath> p);
 char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused);
 // A new pointer, freed with DSDisposePtr. kMemErr also for a text of more than 1024 bytes.
-[[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, OrNull<char**> out);
-[[nodiscard]] MgErr ConvertPathToPlatformIndependentText(OrNull<ConstPath> p, OrNull<LStrHandle*> text);
-[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(OrNull<Path*> out, OrNull<const char*> text);
+[[nodiscard]] MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out);
+[[nodiscard]] MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* text);
+[[nodiscard]] MgErr ConvertPlatformIndependentTextToPath(Path* out, OrNull<const char*> text);
 MgErr FPathToURL(ConstPath p, LStrHandle* url);  // always kNotFoundErr
 DebugStream& DebugStreamPutPath(DebugStream& stream, OrNull<ConstPath> p);
 ConstPStr GetPathTooLongText();  // what messages show in place of a longer text

@@ -147,13 +147,13 @@ inline void RetainPathItem(OrNull<PathItemElement*> item)
     if (item)
         item->m_count.fetch_add(1, std::memory_order_relaxed);
 }
-MgErr ClearPathItemSlot(OrNull<PathItemElement**> slot);  // releases what it holds
+MgErr ClearPathItemSlot(PathItemElement** slot);  // releases what it holds
 inline int32_t PathItemDepth(OrNull<const PathItemElement*> item) { return item ? item->Depth() : 0; }
 // Index 0 is the first element below the root, -1 the item itself. Never a root.
 PathItemElement* PathItemAncestor(OrNull<PathItemElement*> item, PathIndex index);
 PathRef::PathType PathKindOfItem(OrNull<const PathItemElement*> item);
 // The slot gets a reference on the root of that kind, none for kNotAPath.
-MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind);
+MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind);
 inline bool IsExactCaseMode(PathCaseMode caseMode) { return caseMode == kExactCase; }
 
 // Codes of kinds elsewhere: the path functions' numbers, and the characters of flattened paths. kArgErr: none.

@@ -139,7 +139,7 @@ bool PathItemElement::SanityCheck(OrNull<const PathItemElement*> item)
     return true;
 }
 
-MgErr ClearPathItemSlot(OrNull<PathItemElement**> slot)
+MgErr ClearPathItemSlot(PathItemElement** slot)
 {
     if (!slot)
         return kArgErr;

@@ -110,7 +110,7 @@ void PathItemStorage::SetStandard(PathRef::PathType pathType, OrNull<PathItemEle
     mStandard[pathType] = item;
 }
 
-MgErr GetStandardPathItem(OrNull<PathItemElement**> slot, PathRef::PathType kind)
+MgErr GetStandardPathItem(PathItemElement** slot, PathRef::PathType kind)
 {
     if (!slot || kind > PathRef::kNull)
         return kArgErr;

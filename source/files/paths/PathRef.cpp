@@ -109,7 +109,7 @@ void PathRef::AdoptItem(OrNull<PathItemElement*> item, LockUse lock)
         (void)CodeOf([this] { return ToString(kStringDisplay), kNoErr; });  // only for whoever looks at it
 }
 
-MgErr PathRef::CopyToPath(OrNull<Path*> out) const
+MgErr PathRef::CopyToPath(Path* out) const
 {
     if (!out)
         return kArgErr;
@@ -149,7 +149,7 @@ const std::string& PathRef::Name() const
     return Depth() == 0 ? StringUtils::kEmptyNarrowString : m_pathElement->Name();
 }
 
-MgErr PathRef::GetElementName(PathIndex index, OrNull<std::string*> out) const
+MgErr PathRef::GetElementName(PathIndex index, std::string* out) const
 {
     const PathItemElement* item = PathItemAncestor(m_pathElement, index);
     if (!out || !item)

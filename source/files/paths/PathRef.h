@@ -84,7 +84,7 @@ public:
     // The longest common leading part; not a path when the two lie under different roots.
     PathRef(const PathRef& a, const PathRef& b, PathCaseMode caseMode);
 
-    MgErr CopyToPath(OrNull<Path*> out) const;  // makes the Path when *out is null; kArgErr: null out
+    MgErr CopyToPath(Path* out) const;  // makes the Path when *out is null; kArgErr: null out
     static MgErr DisposePath(Path* path);
     MgErr RegisterNamedPath(const char* name) const;  // 1: the name is taken, and stays as it was
 
@@ -97,7 +97,7 @@ public:
     // Index 0 is the first element below the root, -1 the last. ".." is the empty name.
     const std::string& ItemAt(PathIndex index) const;  // throws 74 when there is none
     const std::string& Name() const;                 // of the last element, else empty
-    MgErr GetElementName(PathIndex index, OrNull<std::string*> out) const;
+    MgErr GetElementName(PathIndex index, std::string* out) const;
 
     bool IsOfType(PathType kind) const;
     bool IsValid() const;               // absolute or relative
@@ -124,8 +124,8 @@ public:
     PathRef GetRelativePathFromThisToThat(const PathRef& that, PathCaseMode caseMode) const;
 
     // The reference stays valid until the next ToString of this PathRef. Throws JQExcept.
-    const std::string& ToString(OrNull<StringType> format) const;
-    MgErr ToStringCore(OrNull<std::string*> out, OrNull<StringType> format) const;
+    const std::string& ToString(StringType format) const;
+    MgErr ToStringCore(std::string* out, StringType format) const;
 
     // These ask the file system.
     bool Exists() const;

@@ -6,12 +6,12 @@
 #include <cstring>
 
 // A null path is printed as not a path.
-static MgErr TextOf(OrNull<ConstPath> p, OrNull<PathRef::StringType> format, OrNull<std::string*> text)
+static MgErr TextOf(OrNull<ConstPath> p, PathRef::StringType format, std::string* text)
 {
     return CodeOf([&] { return (p ? *p : PathRef()).ToStringCore(text, format); });
 }
 
-MgErr FPathToText(OrNull<ConstPath> p, OrNull<LStr*> buffer)
+MgErr FPathToText(OrNull<ConstPath> p, LStr* buffer)
 {
     std::string text;
     if (!buffer)
@@ -24,7 +24,7 @@ MgErr FPathToText(OrNull<ConstPath> p, OrNull<LStr*> buffer)
     return kNoErr;
 }
 
-MgErr FTextToPath(OrNull<const void*> text, int32_t length, OrNull<Path*> out)
+MgErr FTextToPath(OrNull<const void*> text, int32_t length, Path* out)
 {
     if (!out || length < 0)
         return kArgErr;
@@ -34,10 +34,10 @@ MgErr FTextToPath(OrNull<const void*> text, int32_t length, OrNull<Path*> out)
     });
 }
 
-MgErr FStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out) { return FTextToPath(LHStrBuf(text), LHStrLen(text), out); }
-MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, OrNull<Path*> out) { return FStringToPath(text, out); }
+MgErr FStringToPath(OrNull<LStrHandle> text, Path* out) { return FTextToPath(LHStrBuf(text), LHStrLen(text), out); }
+MgErr FFileSystemStringToPath(OrNull<LStrHandle> text, Path* out) { return FStringToPath(text, out); }
 
-MgErr FFileSystemCStrToPath(OrNull<const char*> text, OrNull<Path*> out)
+MgErr FFileSystemCStrToPath(OrNull<const char*> text, Path* out)
 {
     if (text)
         return FTextToPath(text, StrLen(text), out);
@@ -45,7 +45,7 @@ MgErr FFileSystemCStrToPath(OrNull<const char*> text, OrNull<Path*> out)
     return kArgErr;
 }
 
-static MgErr WriteText(OrNull<ConstPath> p, OrNull<PathRef::StringType> format, OrNull<LStrHandle*> out)
+static MgErr WriteText(OrNull<ConstPath> p, PathRef::StringType format, LStrHandle* out)
 {
     std::string text;
     if (!out)
@@ -60,10 +60,10 @@ static MgErr WriteText(OrNull<ConstPath> p, OrNull<PathRef::StringType> format, 
     return kNoErr;
 }
 
-MgErr FPathToDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return WriteText(p, PathRef::kStringDisplay, text); }
-MgErr FPathToAZString(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return FPathToDSString(p, text); }
-MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return p ? FPathToDSString(p, text) : kArgErr; }
-MgErr PathToUnixLStr(OrNull<ConstPath> p, OrNull<LStrHandle*> text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
+MgErr FPathToDSString(OrNull<ConstPath> p, LStrHandle* text) { return WriteText(p, PathRef::kStringDisplay, text); }
+MgErr FPathToAZString(OrNull<ConstPath> p, LStrHandle* text) { return FPathToDSString(p, text); }
+MgErr FPathToFileSystemDSString(OrNull<ConstPath> p, LStrHandle* text) { return p ? FPathToDSString(p, text) : kArgErr; }
+MgErr PathToUnixLStr(OrNull<ConstPath> p, LStrHandle* text) { return p ? WriteText(p, PathRef::kStringUnix, text) : kArgErr; }
 
 char** PathToCString(OrNull<ConstPath> p)
 {
@@ -76,7 +76,7 @@ char** PathToCString(OrNull<ConstPath> p)
 
 char** PathToCStringEx(OrNull<ConstPath> p, int32_t unused) { return PathToCString(p); }
 
-MgErr FPathToNewCStr(OrNull<ConstPath> p, OrNull<char**> out)
+MgErr FPathToNewCStr(OrNull<ConstPath> p, char** out)
 {
     constexpr uint32_t kLongestText = 1024;
     if (!out)
@@ -93,7 +93,7 @@ MgErr FPathToNewCStr(OrNull<ConstPath> p, OrNull<char**> out)
     return kNoErr;
 }
 
-MgErr ConvertPathToPlatformIndependentText(OrNull<ConstPath> p, OrNull<LStrHandle*> out)
+MgErr ConvertPathToPlatformIndependentText(ConstPath p, LStrHandle* out)
 {
     std::string text;
     if (!p || !out)
@@ -102,7 +102,7 @@ MgErr ConvertPathToPlatformIndependentText(OrNull<ConstPath> p, OrNull<LStrHandl
     return err ? err : ConvertStdStringToLStr(text, out);
 }
 
-MgErr ConvertPlatformIndependentTextToPath(OrNull<Path*> out, OrNull<const char*> text)
+MgErr ConvertPlatformIndependentTextToPath(Path* out, OrNull<const char*> text)
 {
     if (!text)
         DBG_REPORT(kDPrintf, "ConvertPlatformIndependentTextToPathNew: NULL text passed in");

@@ -119,7 +119,7 @@ PathTextForm PathTextFormOf(PathRef::StringType format)
     return kUnknownForm;
 }
 
-MgErr PathRef::ToStringCore(OrNull<std::string*> out, OrNull<StringType> format) const
+MgErr PathRef::ToStringCore(std::string* out, StringType format) const
 {
     if (!out || !format)
         return kArgErr;
@@ -136,7 +136,7 @@ MgErr PathRef::ToStringCore(OrNull<std::string*> out, OrNull<StringType> format)
     }
 }
 
-const std::string& PathRef::ToString(OrNull<StringType> format) const
+const std::string& PathRef::ToString(StringType format) const
 {
     if (!m_text)
         m_text = std::make_unique<std::string>();

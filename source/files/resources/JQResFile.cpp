@@ -116,7 +116,7 @@ MgErr JQResFile::RGet(_ResourceType type, int32_t id, OrNull<Resource**> out)
     return entry ? Load(type, *entry, out) : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RGetInd(_ResourceType type, int32_t number, OrNull<Resource**> out)
+MgErr JQResFile::RGetInd(_ResourceType type, int32_t number, Resource** out)
 {
     if (!out)
         return kArgErr;
@@ -142,7 +142,7 @@ void JQResFile::FindNames()
     m_namesKnown = true;
 }
 
-MgErr JQResFile::RGetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<Resource**> out)
+MgErr JQResFile::RGetNamed(_ResourceType type, ConstPStr name, Resource** out)
 {
     if (!out || !name)
         return kArgErr;
@@ -158,7 +158,7 @@ MgErr JQResFile::RGetNamed(_ResourceType type, OrNull<ConstPStr> name, OrNull<Re
     });
 }
 
-MgErr JQResFile::RExists(_ResourceType type, int32_t id, OrNull<int32_t*> out)
+MgErr JQResFile::RExists(_ResourceType type, int32_t id, int32_t* out)
 {
     if (!out)
         return kArgErr;
@@ -170,7 +170,7 @@ MgErr JQResFile::RExists(_ResourceType type, int32_t id, OrNull<int32_t*> out)
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::RIsLoaded(_ResourceType type, int32_t id, OrNull<bool*> out)
+MgErr JQResFile::RIsLoaded(_ResourceType type, int32_t id, bool* out)
 {
     if (!out)
         return kArgErr;
@@ -210,7 +210,7 @@ MgErr JQResFile::RGetIndStringPtr(OrNull<ConstPStr*> out, int32_t id, int32_t nu
     return *out ? kNoErr : kResourceNotFoundErr;
 }
 
-MgErr JQResFile::GetResourceForHandle(UHandle handle, OrNull<Resource**> out)
+MgErr JQResFile::GetResourceForHandle(UHandle handle, Resource** out)
 {
     if (!out)
         return kArgErr;
@@ -248,7 +248,7 @@ try {
     return GetExceptionInCatch(_fileName_, __LINE__).err();
 }
 
-MgErr JQResFile::RAddPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr JQResFile::RAddPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     if (!data || size < 0)
         return kDuplicateResourceErr;
@@ -285,7 +285,7 @@ MgErr JQResFile::RReplaceDSHandle(OrNull<UHandle> handle, _ResourceType type, in
     return handle ? Replace(type, id, *handle, DSGetHandleSize(handle)) : kDuplicateResourceErr;
 }
 
-MgErr JQResFile::RRemove(OrNull<Resource*> resource)
+MgErr JQResFile::RRemove(Resource* resource)
 {
     ThMutexHolder lock(gRsrcRights);
     int32_t id = 0;
@@ -308,7 +308,7 @@ MgErr JQResFile::RRemove(OrNull<Resource*> resource)
     return kNoErr;
 }
 
-MgErr JQResFile::RCount(_ResourceType type, OrNull<int32_t*> out)
+MgErr JQResFile::RCount(_ResourceType type, int32_t* out)
 {
     if (!out)
         return kArgErr;
@@ -321,7 +321,7 @@ MgErr JQResFile::RCount(_ResourceType type, OrNull<int32_t*> out)
     return kNoErr;
 }
 
-MgErr JQResFile::RCountTypes(OrNull<int32_t*> out)
+MgErr JQResFile::RCountTypes(int32_t* out)
 {
     if (!out)
         return kArgErr;
@@ -330,7 +330,7 @@ MgErr JQResFile::RCountTypes(OrNull<int32_t*> out)
     return m_open ? kNoErr : kNotResourceFileErr;
 }
 
-MgErr JQResFile::RGetIndType(OrNull<_ResourceType*> out, int32_t number)
+MgErr JQResFile::RGetIndType(_ResourceType* out, int32_t number)
 {
     if (!out)
         return kArgErr;
@@ -360,7 +360,7 @@ int32_t JQResFile::RUniqueID(_ResourceType type)
     return id;
 }
 
-MgErr JQResFile::RGetModDate(const PathRef&, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly)
+MgErr JQResFile::RGetModDate(const PathRef&, uint32_t* date, OrNull<Bool32*> readOnly)
 {
     if (!date) {
         DBG_REPORT(kDWarnInternal, "JQResFile::RGetModDate modDate is NULL");
@@ -370,7 +370,7 @@ MgErr JQResFile::RGetModDate(const PathRef&, OrNull<uint32_t*> date, OrNull<Bool
     return m_open ? m_store->GetModDate(date, readOnly) : kNotResourceFileErr;
 }
 
-MgErr JQResFile::RGetFileAttrs(OrNull<ResAttribute*> out)
+MgErr JQResFile::RGetFileAttrs(ResAttribute* out)
 {
     if (!out)
         return kArgErr;
@@ -413,7 +413,7 @@ MgErr JQResFile::RPreAllocFile(int32_t size)
     return m_store->Flush();
 }
 
-MgErr JQResFile::RGetUHandleOwnership(OrNull<UHandle*> out)
+MgErr JQResFile::RGetUHandleOwnership(UHandle* out)
 {
     if (!out)
         return kArgErr;

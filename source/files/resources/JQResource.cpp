@@ -140,7 +140,7 @@ MgErr JQResource::RGetAttrs(OrNull<ResAttribute*> attributes) const
     return kNoErr;
 }
 
-MgErr JQResource::RSize(OrNull<int32_t*> size) const
+MgErr JQResource::RSize(int32_t* size) const
 {
     if (!size)
         return kArgErr;

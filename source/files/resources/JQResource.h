@@ -17,7 +17,7 @@ public:
     MgErr RChanged() override;
     MgErr DetachResource() override;
     MgErr RSetAttrs(ResAttribute attributes) override;
-    MgErr RSize(OrNull<int32_t*> size) const override;
+    MgErr RSize(int32_t* size) const override;
     MgErr RGetInfo(OrNull<int32_t*> id, OrNull<_ResourceType*> type, OrNull<PStr> name) const override;
     MgErr RGetAttrs(OrNull<ResAttribute*> attributes) const override;
     UHandle GetSharedDSHandle() const override;

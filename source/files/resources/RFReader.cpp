@@ -64,7 +64,7 @@ MgErr RFReader::GetResourcePtr(_ResourceType type, int32_t id, OrNull<const uint
     return Show(m_chain ? m_chain->RGet(type, id, &resource) : kResourceNotFoundErr, resource, data, size);
 }
 
-MgErr RFReader::GetNamedResourcePtr(_ResourceType type, OrNull<ConstPStr> name, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const
+MgErr RFReader::GetNamedResourcePtr(_ResourceType type, ConstPStr name, OrNull<const uint8_t**> data, OrNull<int32_t*> size) const
 {
     Resource* resource = nullptr;
     return Show(m_chain ? m_chain->RGetNamed(type, name, &resource) : kResourceNotFoundErr, resource, data, size);
@@ -110,7 +110,7 @@ static const LStr* LStringAt(const uint8_t* data, uint32_t size, int32_t index)
     return nullptr;
 }
 
-MgErr RFReader::GetIndLString(OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type) const
+MgErr RFReader::GetIndLString(LStrHandle* text, int32_t id, int32_t number, _ResourceType type) const
 {
     const uint8_t* data = nullptr;
     int32_t size = 0;
@@ -122,7 +122,7 @@ MgErr RFReader::GetIndLString(OrNull<LStrHandle*> text, int32_t id, int32_t numb
     return found ? LStrFromPtr(text, found->cnt, found->str) : kResourceNotFoundErr;
 }
 
-MgErr RFReader::GetPath(_ResourceType type, int32_t id, OrNull<Path*> path) const
+MgErr RFReader::GetPath(_ResourceType type, int32_t id, Path* path) const
 {
     const uint8_t* data = nullptr;
     int32_t size = 0;
@@ -150,7 +150,7 @@ ResFile* RFReadWrite::GetResFile() const
     return m_file;
 }
 
-MgErr RFReadWrite::AddFromPtr(OrNull<const void*> data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
+MgErr RFReadWrite::AddFromPtr(const void* data, int32_t size, _ResourceType type, int32_t id, OrNull<ConstPStr> name)
 {
     return m_file ? m_file->RAddPtr(data, size, type, id, name) : kNotResourceFileErr;
 }

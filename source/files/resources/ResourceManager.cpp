@@ -63,7 +63,7 @@ MgErr Publish(MgErr err, ResFile* file, int32_t* refnum, Source source = Source:
     return kMemErr;
 }
 
-MgErr HandleOf(MgErr err, Resource* resource, OrNull<UHandle*> handle)
+MgErr HandleOf(MgErr err, Resource* resource, UHandle* handle)
 {
     if (!handle)
         return kArgErr;
@@ -118,7 +118,7 @@ MgErr ROpenFile(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum, OrNu
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFile(path, mode, &file, type, creator), file, refnum);
 }
 
-MgErr ROpenFileOrApp(OrNull<ConstPath> path, FileOpenMode mode, OrNull<int32_t*> refnum)
+MgErr ROpenFileOrApp(ConstPath path, FileOpenMode mode, OrNull<int32_t*> refnum)
 {
     ResFile* file = nullptr;
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenFileOrApp(path, mode, &file), file, refnum);
@@ -136,7 +136,7 @@ MgErr ROpenMemFile(UHandle data, FileOpenMode mode, OrNull<int32_t*> refnum, OrN
     return !refnum ? kArgErr : Publish(ResFileFactory::ROpenMemFile(data, mode, &file, type, creator), file, refnum, Source::kGiven);
 }
 
-MgErr RChain(const int32_t* refnums, int32_t count, OrNull<int32_t*> refnum)
+MgErr RChain(const int32_t* refnums, int32_t count, int32_t* refnum)
 {
     if (!refnum)
         return kArgErr;
@@ -199,27 +199,27 @@ MgErr RCloseFileRetry(int32_t refnum)
     return err ? err : closed;
 }
 
-MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, OrNull<UHandle*> handle)
+MgErr RGet(int32_t refnum, _ResourceType type, int32_t id, UHandle* handle)
 {
     Resource* resource = nullptr;
     return HandleOf(RGetResChain(refnum)->RGet(type, id, &resource), resource, handle);
 }
 
-MgErr RGetNamed(int32_t refnum, _ResourceType type, OrNull<ConstPStr> name, OrNull<UHandle*> handle)
+MgErr RGetNamed(int32_t refnum, _ResourceType type, ConstPStr name, UHandle* handle)
 {
     Resource* resource = nullptr;
     return HandleOf(RGetResChain(refnum)->RGetNamed(type, name, &resource), resource, handle);
 }
 
-MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, OrNull<UHandle*> handle)
+MgErr RGetInd(int32_t refnum, _ResourceType type, int32_t number, UHandle* handle)
 {
     Resource* resource = nullptr;
     return HandleOf(RGetResFile(refnum)->RGetInd(type, number, &resource), resource, handle);
 }
 
 static constexpr _ResourceType kStringType = MakeQuadChar("STR ");
-MgErr RGetString(int32_t refnum, int32_t id, OrNull<UHandle*> handle) { return RGet(refnum, kStringType, id, handle); }
-MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, OrNull<Bool32*> exists) { return RGetResChain(refnum)->RExists(type, id, exists); }
+MgErr RGetString(int32_t refnum, int32_t id, UHandle* handle) { return RGet(refnum, kStringType, id, handle); }
+MgErr RExists(int32_t refnum, _ResourceType type, int32_t id, Bool32* exists) { return RGetResChain(refnum)->RExists(type, id, exists); }
 
 int32_t RIsLoaded(int32_t refnum, _ResourceType type, int32_t id)
 {
@@ -241,17 +241,17 @@ MgErr RGetIndString(int32_t refnum, PStr text, int32_t id, int32_t number)
 
 MgErr RGetStringToPStr(int32_t refnum, int32_t id, PStr text) { return NotOpenIsNotFound(RFReader(refnum).GetString(id, text)); }
 
-MgErr RGetIndLString(int32_t refnum, OrNull<LStrHandle*> text, int32_t id, int32_t number, _ResourceType type)
+MgErr RGetIndLString(int32_t refnum, LStrHandle* text, int32_t id, int32_t number, _ResourceType type)
 {
     return NotOpenIsNotFound(RFReader(refnum).GetIndLString(text, id, number, type));
 }
 
-MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, OrNull<Path*> path)
+MgErr RGetPath(int32_t refnum, _ResourceType type, int32_t id, Path* path)
 {
     return NotOpenIsNotFound(RFReader(refnum).GetPath(type, id, path));
 }
 
-MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number)
+MgErr RGetIndStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number)
 {
     uint8_t buffer[256];
     if (!text)
@@ -260,7 +260,7 @@ MgErr RGetIndStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_
     return err ? err : ConvertPStrToStdString(buffer, text);
 }
 
-MgErr RGetStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id)
+MgErr RGetStringToStdString(int32_t refnum, std::string* text, int32_t id)
 {
     uint8_t buffer[256];
     if (!text)
@@ -269,7 +269,7 @@ MgErr RGetStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t i
     return err ? err : ConvertPStrToStdString(buffer, text);
 }
 
-MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32_t id, int32_t number, _ResourceType type)
+MgErr RGetIndLStringToStdString(int32_t refnum, std::string* text, int32_t id, int32_t number, _ResourceType type)
 {
     LStrHandle handle = nullptr;
     if (!text)
@@ -280,14 +280,14 @@ MgErr RGetIndLStringToStdString(int32_t refnum, OrNull<std::string*> text, int32
     return DSDisposeHandle(handle);
 }
 
-MgErr RCount(int32_t refnum, _ResourceType type, OrNull<int32_t*> count) { return RGetResFile(refnum)->RCount(type, count); }
-MgErr RCountTypes(int32_t refnum, OrNull<int32_t*> count) { return RGetResFile(refnum)->RCountTypes(count); }
-MgErr RGetIndType(int32_t refnum, OrNull<_ResourceType*> type, int32_t number) { return RGetResFile(refnum)->RGetIndType(type, number); }
+MgErr RCount(int32_t refnum, _ResourceType type, int32_t* count) { return RGetResFile(refnum)->RCount(type, count); }
+MgErr RCountTypes(int32_t refnum, int32_t* count) { return RGetResFile(refnum)->RCountTypes(count); }
+MgErr RGetIndType(int32_t refnum, _ResourceType* type, int32_t number) { return RGetResFile(refnum)->RGetIndType(type, number); }
 int32_t RUniqueID(int32_t refnum, _ResourceType type) { return RGetResFile(refnum)->RUniqueID(type); }
 MgErr RSetFileAttrs(int32_t refnum, ResAttribute attributes) { return RGetResFile(refnum)->RSetFileAttrs(attributes); }
-MgErr RGetFileAttrs(int32_t refnum, OrNull<ResAttribute*> attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
+MgErr RGetFileAttrs(int32_t refnum, ResAttribute* attributes) { return RGetResFile(refnum)->RGetFileAttrs(attributes); }
 
-MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, OrNull<uint32_t*> date, OrNull<Bool32*> readOnly)
+MgErr RGetModDate(OrNull<ConstPath> path, int32_t refnumOrNone, uint32_t* date, OrNull<Bool32*> readOnly)
 {
     return refnumOrNone ? RGetResFile(refnumOrNone)->RGetModDate(PathRef(path), date, readOnly) : ResFileFactory::RGetModDate(path, date, readOnly);
 }
@@ -306,7 +306,7 @@ MgErr RGetInfo(UHandle handle, OrNull<int32_t*> id, OrNull<_ResourceType*> type,
     return ResourceOf(handle)->RGetInfo(id, type, name);
 }
 
-MgErr RSize(UHandle handle, OrNull<int32_t*> size) { return ResourceOf(handle)->RSize(size); }
+MgErr RSize(UHandle handle, int32_t* size) { return ResourceOf(handle)->RSize(size); }
 MgErr RRelease(UHandle handle) { return ResourceOf(handle)->RRelease(); }
 
 MgErr RDetach(UHandle handle)

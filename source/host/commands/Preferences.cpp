@@ -132,7 +132,7 @@ static ConfigManager* SettingsOf(const Preference& preference, const JQContext* 
     return preference.kind == Preference::kContextNumber || preference.kind == Preference::kContextAccess ? context->Settings() : GetConfigManager();
 }
 
-static void Save(const Preference& preference, const JQContext* context, QuadChar type, OrNull<const void*> value, bool isDefault)
+static void Save(const Preference& preference, const JQContext* context, QuadChar type, const void* value, bool isDefault)
 {
     const std::string name = CfgToken(preference.token);
     ConfigManager* const settings = SettingsOf(preference, context);

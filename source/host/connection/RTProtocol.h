@@ -23,7 +23,7 @@ public:
     virtual MgErr Init(RTExecBehavior* behavior, int32_t unused) = 0;
     virtual MgErr unInit() = 0;
     virtual int32_t RTProtoServer() const { return 1; }
-    virtual MgErr GetJQRTHostIP(OrNull<uint32_t*> ip) const { return 1; }  // in network byte order
+    virtual MgErr GetJQRTHostIP(uint32_t* ip) const { return 1; }  // in network byte order
     virtual MgErr SetJQRTHostIP(uint32_t ip) { return 1; }
 
     JQContext* Context() const { return m_context; }

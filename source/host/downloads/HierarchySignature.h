@@ -7,4 +7,4 @@ class Gexon;
 
 // *out (made if null) receives 16 bytes, made of the units' signatures of that kind, 0 or 1. kArgErr without a unit or an
 // output; kMemErr. Main thread.
-[[nodiscard]] MgErr ComputeKQHierarchySignature(OrNull<Gexon*> unit, OrNull<LStrHandle*> out, UnitSignatureKind kind);
+[[nodiscard]] MgErr ComputeKQHierarchySignature(Gexon* unit, LStrHandle* out, UnitSignatureKind kind);

@@ -26,7 +26,7 @@ static std::vector<HostErrorText> TextsOf(OrNull<CodeArray**> codes)
     return texts;
 }
 
-MgErr LoadErrorCodesFromData(OrNull<LStrHandle> data)
+MgErr LoadErrorCodesFromData(LStrHandle data)
 {
     if (!data) {
         DBG_REPORT(kDWarn, "errorCodeData cannot be NULL");

@@ -83,7 +83,7 @@ MgErr RJQKQStateInfo(OrNull<DataSpace*> dataSpace)
     return dataSpace ? UnitMessage(dataSpace, kOpKQStateInfo, kChannel).Send() : kArgErr;
 }
 
-MgErr RJQSendAppState(OrNull<DataSpace*> dataSpace)
+MgErr RJQSendAppState(DataSpace* dataSpace)
 {
     if (!dataSpace)
         return kArgErr;
@@ -159,7 +159,7 @@ MgErr UpdateFPObserverExistence(Gexon* unit)
     return UnitMessage(dataSpace, kOpUpdateFPObserverStatus, kChannel).With({uint32_t(local->GetStatus()), uint32_t(panels)}).Send();
 }
 
-MgErr RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element)
+MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element)
 {
     if (!dataSpace)
         return kArgErr;
@@ -180,7 +180,7 @@ MgErr SendInvalAfterProbesButton(OrNull<DataSpace*> dataSpace, Bool32 areOn)
 }
 
 // The main loop sends it: the code may be in the midst of its unit's loading or removal, which the end of a connection would disturb.
-MgErr HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init)
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init)
 {
     if (!header)
         return kArgErr;
@@ -341,7 +341,7 @@ RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog)
 
 // -- Statecharts
 
-MgErr SendStatechartMessage(OrNull<DataSpace*> dataSpace, RTOpCode opCode, const std::string& name, uint32_t word1, uint32_t word2, bool* sent)
+MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::string& name, uint32_t word1, uint32_t word2, bool* sent)
 {
     constexpr int kWords = 256 / sizeof(uint32_t);
     if (!dataSpace)

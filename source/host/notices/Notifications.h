@@ -9,7 +9,7 @@ struct QElement;
 
 // -- Units
 MgErr RJQKQStateInfo(OrNull<DataSpace*> dataSpace);
-MgErr RJQSendAppState(OrNull<DataSpace*> dataSpace);  // of the unit and all below it. Main thread
+MgErr RJQSendAppState(DataSpace* dataSpace);  // of the unit and all below it. Main thread
 // The object is about to go: forgets what is kept of it for hosts and remote panels. Main thread
 MgErr RJQCloseInstrument(OrNull<LinkObj*> object);
 MgErr SendHiliteFlags(OrNull<DataSpace*> dataSpace);
@@ -17,11 +17,11 @@ MgErr SendProfileData(OrNull<JQContext*> context);  // 64: the context has no pr
 
 // -- Panels
 MgErr UpdateFPObserverExistence(Gexon* unit);  // who controls the unit's panel here, and whether clients show it
-MgErr RJQUpdateFPDCO(OrNull<DataSpace*> dataSpace, int32_t element);
+MgErr RJQUpdateFPDCO(DataSpace* dataSpace, int32_t element);
 MgErr UpdateAutoProbeVal(OrNull<DataSpace*> dataSpace, int32_t signal);
 MgErr SendInvalAfterProbesButton(OrNull<DataSpace*> dataSpace, Bool32 areOn);
 // The code has made the record of the chart at that offset ready, or is done with it. kArgErr, reported: there is no chart.
-MgErr HJQInitDisposeProtectedStripChartRec(OrNull<DSHeader*> header, int32_t chartOffset, Bool32 init);
+MgErr HJQInitDisposeProtectedStripChartRec(DSHeader* header, int32_t chartOffset, Bool32 init);
 MgErr SendClearChartHistory(DataSpace* dataSpace, int32_t element, int32_t chart);  // and what it has drawn since
 
 // With wait the element stays out of its run queue until the host has opened or closed the panel, which is that of the
@@ -42,4 +42,4 @@ int32_t SendTwoButtonAlert(TextPointerKind kind, const void* text, const TwoButt
 RemoteDialogState ShowDialogOnHost(const RemoteDialog& dialog);
 
 // -- Statecharts. *sent becomes true when the message waits.
-MgErr SendStatechartMessage(OrNull<DataSpace*> dataSpace, RTOpCode opCode, const std::string& name, uint32_t word1, uint32_t word2, bool* sent);
+MgErr SendStatechartMessage(DataSpace* dataSpace, RTOpCode opCode, const std::string& name, uint32_t word1, uint32_t word2, bool* sent);

@@ -275,8 +275,8 @@ static Session SessionOf(Gexon* unit, const JQGuidType* statechart)
     return session;
 }
 
-template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, OrNull<const JQGuidType*> statechart, OrNull<int32_t*> wait,
-                                          OrNull<uint32_t*> occurrence, Step step)
+template <class Step> static MgErr Report(OrNull<const uint32_t*> unitRef, const JQGuidType* statechart, int32_t* wait,
+                                          uint32_t* occurrence, Step step)
 {
     if (!statechart || !wait || !occurrence)
         return kArgErr;

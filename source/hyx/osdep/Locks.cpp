@@ -7,14 +7,14 @@
 
 namespace fq::hyx::osdep {
 
-static SEM_ID Checked(OrNull<SEM_ID> semaphore)
+static SEM_ID Checked(SEM_ID semaphore)
 {
     if (!semaphore)
         throw std::bad_alloc();
     return semaphore;
 }
 
-int32_t WaitSemaphore(OrNull<Semaphore*> semaphore, int32_t timeoutTicks) { return semTake(semaphore, timeoutTicks); }
+int32_t WaitSemaphore(Semaphore* semaphore, int32_t timeoutTicks) { return semTake(semaphore, timeoutTicks); }
 
 CriticalSection::CriticalSection()
     : m_semaphore(Checked(semMCreate(kSemQueuePriority | kSemDeleteSafe | kSemInversionSafe)))

@@ -8,7 +8,7 @@ struct Semaphore;
 namespace fq::hyx::osdep {
 
 // 0, or -1 when the semaphore was not taken in time. A negative time has no limit.
-int32_t WaitSemaphore(OrNull<Semaphore*> semaphore, int32_t timeoutTicks);
+int32_t WaitSemaphore(Semaphore* semaphore, int32_t timeoutTicks);
 
 // A lock that its owner may enter again; he leaves it as often.
 class CriticalSection {

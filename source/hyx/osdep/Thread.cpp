@@ -73,7 +73,7 @@ void Thread::start(uint32_t stackSizeOrOwn)
     semGive(start.Detach());  // only now, for proc may ask for its task
 }
 
-int32_t Thread::thread_func(Thread* thread, OrNull<Semaphore*> start)
+int32_t Thread::thread_func(Thread* thread, Semaphore* start)
 {
     WaitSemaphore(start, kWaitForever);
     semDelete(start);

@@ -26,7 +26,7 @@ protected:
     virtual int32_t proc() = 0;
 
 private:
-    static int32_t thread_func(Thread* thread, OrNull<Semaphore*> start);
+    static int32_t thread_func(Thread* thread, Semaphore* start);
 
     int32_t m_task = 0;
     Semaphore* m_done = nullptr;  // given when proc has returned

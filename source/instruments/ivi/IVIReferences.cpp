@@ -35,7 +35,7 @@ void IVIKeepDriver(OrNull<const RefObject*> refnum, IVISessionIndex index, const
         kept.driver = entry.driver;
 }
 
-MgErr IVICookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, IVISessionIndex index)
+MgErr IVICookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, IVISessionIndex index)
 {
     if (!session)
         return kArgErr;
@@ -44,7 +44,7 @@ MgErr IVICookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, IVIS
     *session = entry.session;
     return refnum ? kNoErr : kArgErr;
 }
-MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<const DSTM*> map, int32_t typeIndex)
+MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, uint32_t* session, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return IVICookieToSesn(refnum, session, IVISessionIndexOf(TypeAt(map, typeIndex)));
 }

@@ -25,11 +25,11 @@ struct IVISesnRecord {
 extern "C" {
 
 // The session that the type of the refnum means; 0, and no error, for a refnum without one. kArgErr: no place, or no refnum
-MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, OrNull<const DSTM*> map, int32_t typeIndex);
+MgErr IVICookieToSesnDSTM(OrNull<RefObject*> refnum, uint32_t* session, OrNull<const DSTM*> map, int32_t typeIndex);
 
 }
 
-MgErr IVICookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, IVISessionIndex index);
+MgErr IVICookieToSesn(OrNull<RefObject*> refnum, uint32_t* session, IVISessionIndex index);
 IVISessionIndex IVISessionIndexOf(const TDR& type);  // kIVIClassSession also for a class that nobody knows
 
 // A session without its driver, or both. False: the refnum has no IVI sessions.

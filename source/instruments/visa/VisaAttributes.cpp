@@ -30,7 +30,7 @@ static int32_t GetNumber(uint32_t session, uint32_t attribute, void* value, TDTy
     return status;
 }
 
-int32_t VisaGetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, OrNull<void*> value, TDTypeCode typeCode, OrNull<const DSTM*> map,
+int32_t VisaGetAttribute(RefObject* refnum, VisaValue32 attribute, void* value, TDTypeCode typeCode, OrNull<const DSTM*> map,
                          int32_t typeIndex)
 {
     VisaHold hold;
@@ -46,7 +46,7 @@ int32_t VisaGetAttribute(OrNull<RefObject*> refnum, VisaValue32 attribute, OrNul
     }
 }
 
-int32_t VisaStatusDesc(OrNull<RefObject*> refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
+int32_t VisaStatusDesc(RefObject* refnum, OrNull<const ErrorIOClust*> error, OrNull<LStrHandle*> text, OrNull<const DSTM*> map,
                        int32_t typeIndex)
 {
     if (const int32_t status = VisaNeedRM())
@@ -80,7 +80,7 @@ static int32_t LockShared(const VisaHold& hold, uint32_t timeout, OrNull<LStrHan
     return err ? err : status;
 }
 
-int32_t VisaLock(OrNull<RefObject*> refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
+int32_t VisaLock(RefObject* refnum, uint32_t timeoutMs, VisaValue32 lockType, OrNull<LStrHandle> requestedKey, OrNull<LStrHandle*> accessKey,
                  OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;

@@ -87,7 +87,7 @@ int32_t VisaGpibSIC(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t 
 
 // -- Files of the target
 
-static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(uint32_t, const char*, uint32_t, uint32_t*), OrNull<ConstPath> file,
+static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(uint32_t, const char*, uint32_t, uint32_t*), ConstPath file,
                             uint32_t limit, uint32_t* count, OrNull<const DSTM*> map, int32_t index)
 {
     VisaHold hold;
@@ -99,17 +99,17 @@ static int32_t CallWithFile(RefObject* refnum, int32_t (*VisaCalls::*function)(u
     return err ? int32_t(kMemErr) : CallVisaAndWait(hold, function, name.c_str(), limit, count);
 }
 
-int32_t VisaReadToFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaReadToFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     return CallWithFile(refnum, &VisaCalls::viReadToFile, file, maxBytes, count, map, typeIndex);
 }
-int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
+int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
                           int32_t typeIndex)
 {
     return CallWithFile(refnum, &VisaCalls::viWriteFromFile, file, maxBytes, count, map, typeIndex);
 }
 
-int32_t VisaGpibCommand(OrNull<RefObject*> refnum, OrNull<LStrHandle> commands, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
+int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, TypeAt(map, typeIndex), &hold);

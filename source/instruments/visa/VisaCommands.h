@@ -20,10 +20,10 @@ int32_t VisaAssertUtilSig(OrNull<RefObject*> refnum, VisaValue16 line, OrNull<co
 int32_t VisaMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, VisaValue16 mode, OrNull<const DSTM*> map,
                        int32_t typeIndex);
 int32_t VisaUnMapTrigger(OrNull<RefObject*> refnum, VisaSigned16 source, VisaSigned16 target, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaReadToFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, OrNull<Path> file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
+int32_t VisaReadToFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaWriteFromFile(OrNull<RefObject*> refnum, Path file, uint32_t maxBytes, uint32_t* count, OrNull<const DSTM*> map,
                           int32_t typeIndex);
-int32_t VisaGpibCommand(OrNull<RefObject*> refnum, OrNull<LStrHandle> commands, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
+int32_t VisaGpibCommand(RefObject* refnum, LStrHandle commands, uint32_t* count, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaGpibControlAtn(OrNull<RefObject*> refnum, VisaValue16 mode, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaGpibPassControl(OrNull<RefObject*> refnum, VisaValue16 primary, VisaValue16 secondary, OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaGpibSIC(OrNull<RefObject*> refnum, OrNull<const DSTM*> map, int32_t typeIndex);

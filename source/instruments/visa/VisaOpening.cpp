@@ -177,7 +177,7 @@ MgErr VisaOpener::Register(RefObject* object, RefObject** out)
 
 }  // namespace
 
-int32_t VisaOpenCore(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, OrNull<RefObject**> out, bool duplicate)
+int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, RefObject** out, bool duplicate)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -192,8 +192,8 @@ int32_t VisaOpenCore(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t
     return status;
 }
 
-int32_t VisaOpen(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
-                 OrNull<RefObject**> out, Bool32 duplicate)
+int32_t VisaOpen(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                 RefObject** out, Bool32 duplicate)
 {
     return VisaOpenCore(refnum, accessMode, timeoutMs, TypeAt(map, typeIndex), out, duplicate);
 }

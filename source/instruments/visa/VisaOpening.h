@@ -8,14 +8,14 @@ extern "C" {
 
 // An open refnum stays as it is, unless duplicate asks for a second session: that gets a refnum of its own, *out. kArgErr: no
 // such refnum. kVisaInvalidName: it has no name.
-int32_t VisaOpen(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
-                 OrNull<RefObject**> out, Bool32 duplicate);
+int32_t VisaOpen(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+                 RefObject** out, Bool32 duplicate);
 int32_t VisaClose(OrNull<RefObject*> refnum);  // kVisaNullObject: there was no session
 
 }
 
 // The caller doesn't hold gRefObjMutex. Others who want to open the same refnum wait.
-int32_t VisaOpenCore(OrNull<RefObject*> refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, OrNull<RefObject**> out, bool duplicate);
+int32_t VisaOpenCore(RefObject* refnum, VisaValue32 accessMode, uint32_t timeoutMs, const TDR& type, RefObject** out, bool duplicate);
 // What the library says about an open session: as much as it knows.
 int32_t VisaDescribe(uint32_t session, VisaSessionFacts* facts, VisaResult openStatus = kNoErr);
 void VCloseWithProgram(OrNull<RefObject*> refnum);  // with the running one, if the site wants that

@@ -117,7 +117,7 @@ int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum)
 
 // -- The session of a refnum
 
-MgErr VCookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session)
+MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session)
 {
     if (!session)
         return kArgErr;
@@ -163,7 +163,7 @@ static RefObject* FindBySession(uint32_t session, const TDR& type)
 }
 
 // Under the mutex
-static MgErr NameUnknown(OrNull<LStrHandle*> name)
+static MgErr NameUnknown(LStrHandle* name)
 {
     static constinit int32_t num = 0;
     return VAppendSesnNum(name, "_unnamedTask<", num++);
@@ -210,7 +210,7 @@ MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIn
 {
     return SesnToCookieTDR(session, TypeAt(map, typeIndex), refnum);
 }
-MgErr SesnToCookie(uint32_t session, OrNull<const int16_t*> flatType, OrNull<RefObject**> refnum)
+MgErr SesnToCookie(uint32_t session, const int16_t* flatType, OrNull<RefObject**> refnum)
 {
     if (!flatType)
         return kArgErr;
@@ -227,7 +227,7 @@ MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**
         *refnum = nullptr;
     return kNoErr;
 }
-MgErr VCookieToName(OrNull<const RefObject*> refnum, OrNull<LStrHandle*> name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
+MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name) { return CopyRsrcObjNameToStr(refnum, name, -1); }
 
 // -- All of them
 
@@ -241,7 +241,7 @@ static std::vector<RefObject*> OpenVisaRefnums()
     return open;
 }
 
-MgErr VGetAllOpenSessions(OrNull<int32_t***> list)
+MgErr VGetAllOpenSessions(int32_t*** list)
 {
     if (!list)
         return kArgErr;

@@ -10,12 +10,12 @@ MgErr VNewSesn(OrNull<LStrHandle> name, uint32_t session, OrNull<RefObject**> re
 int32_t VDisposeSesn(OrNull<RefObject*> refnum);  // the session is somebody else's from now on. kVisaInvalidObject: there was none
 
 // The session; 0, and no error, for a refnum that has none. kArgErr: no place for it
-MgErr VCookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session);
+MgErr VCookieToSesn(OrNull<RefObject*> refnum, uint32_t* session);
 // The refnum of a session; one that nobody knows gets a refnum without a name, and is forgotten when the program ends.
 MgErr SesnToCookieDSTM(uint32_t session, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<RefObject**> refnum);
-MgErr SesnToCookie(uint32_t session, OrNull<const int16_t*> flatType, OrNull<RefObject**> refnum);
+MgErr SesnToCookie(uint32_t session, const int16_t* flatType, OrNull<RefObject**> refnum);
 
-MgErr VGetAllOpenSessions(OrNull<int32_t***> list);  // of VISA: their number, then the refnums
+MgErr VGetAllOpenSessions(int32_t*** list);  // of VISA: their number, then the refnums
 
 }
 
@@ -27,7 +27,7 @@ MgErr VGetAllOpenSessions(OrNull<int32_t***> list);  // of VISA: their number, t
 // For outside code that has types. Refnums may also be of user-defined types.
 [[nodiscard]] MgErr CookieToSesn(OrNull<RefObject*> refnum, OrNull<uint32_t*> session, const TDR& type);  // kArgErr: of another type
 [[nodiscard]] MgErr VNameToCookie(OrNull<LStrHandle> name, const TDR& type, OrNull<RefObject**> refnum);  // a null name gives 0
-[[nodiscard]] MgErr VCookieToName(OrNull<const RefObject*> refnum, OrNull<LStrHandle*> name);
+[[nodiscard]] MgErr VCookieToName(OrNull<const RefObject*> refnum, LStrHandle* name);
 int32_t VCleanCookieByType(const TDR& type, OrNull<RefObject**> refnum);
 
 int32_t IsVisaOrIVIReqRefNum(JQContext* context, int32_t refnum, int32_t unused);  // 1: a refnum that has a session

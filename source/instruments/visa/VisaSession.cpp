@@ -44,7 +44,7 @@ static bool FindSession(const RefObject* refnum, bool waitsForOpening, VisaHold*
     return true;
 }
 
-int32_t VGetSesnRecord(OrNull<RefObject*> refnum, const TDR& typeOrNone, VisaHold* hold)
+int32_t VGetSesnRecord(RefObject* refnum, const TDR& typeOrNone, VisaHold* hold)
 {
     if (const int32_t status = VisaNeedRM())
         return status;
@@ -64,7 +64,7 @@ int32_t VGetSesnRecord(OrNull<RefObject*> refnum, const TDR& typeOrNone, VisaHol
     return status == kVisaConfigNotLoaded ? int32_t(kNoErr) : status;
 }
 
-int32_t VGetSession(OrNull<RefObject*> refnum, const TDR& typeOrNone, uint32_t* session)
+int32_t VGetSession(RefObject* refnum, const TDR& typeOrNone, uint32_t* session)
 {
     VisaHold hold;
     const int32_t status = VGetSesnRecord(refnum, typeOrNone, &hold);
@@ -169,7 +169,7 @@ void VFreeKeptMemory()
 
 // -- Duplicates
 
-MgErr VAppendSesnNum(OrNull<LStrHandle*> name, OrNull<const char*> text, int32_t number)
+MgErr VAppendSesnNum(LStrHandle* name, OrNull<const char*> text, int32_t number)
 {
     return CodeOf([&] { OrThrow(LStrAppendCStr(name, ((text ? text : "") + (" (" + std::to_string(number) + ")")).c_str())); });
 }

@@ -3,7 +3,7 @@
 #include "instruments/visa/VisaSession.h"
 #include "types/core/descriptors/TDTypeCode.h"
 
-int32_t VisaUSBCtrlOut(OrNull<RefObject*> refnum, USBField value, USBField index, USBField requestType, USBField request, OrNull<LStrHandle> data,
+int32_t VisaUSBCtrlOut(RefObject* refnum, USBField value, USBField index, USBField requestType, USBField request, OrNull<LStrHandle> data,
                        OrNull<const DSTM*> map, int32_t typeIndex)
 {
     VisaHold hold;
@@ -16,7 +16,7 @@ int32_t VisaUSBCtrlOut(OrNull<RefObject*> refnum, USBField value, USBField index
                            static_cast<const uint8_t*>(length ? LHStrBuf(data) : nullptr));
 }
 
-int32_t VisaUSBCtrlIn(OrNull<RefObject*> refnum, USBField value, USBField index, USBField requestType, USBField request, uint16_t size,
+int32_t VisaUSBCtrlIn(RefObject* refnum, USBField value, USBField index, USBField requestType, USBField request, uint16_t size,
                       OrNull<UHandle*> data, OrNull<const DSTM*> map, int32_t typeIndex)
 {
     AutoDSHandle<UHandle> unwanted;

@@ -61,7 +61,7 @@ int32_t VisaMapAddressEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<co
     return Map(refnum, space, offset ? *offset : 0, size, owns, suggestedAddress, map, typeIndex, &VisaCalls::viMapAddressEx);
 }
 
-int32_t VisaUnmapAddress(OrNull<RefObject*> refnum)
+int32_t VisaUnmapAddress(RefObject* refnum)
 {
     VisaHold hold;
     if (const int32_t status = VGetSesnRecord(refnum, TDR(), &hold))

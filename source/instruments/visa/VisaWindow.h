@@ -11,7 +11,7 @@ int32_t VisaMapAddress(OrNull<RefObject*> refnum, VisaValue16 space, uint32_t of
                        OrNull<const DSTM*> map, int32_t typeIndex);
 int32_t VisaMapAddressEx(OrNull<RefObject*> refnum, VisaValue16 space, OrNull<const uint64_t*> offset, uint32_t size, Bool32 owns,
                          uint32_t suggestedAddress, OrNull<const DSTM*> map, int32_t typeIndex);
-int32_t VisaUnmapAddress(OrNull<RefObject*> refnum);  // kVisaWindowNotMapped
+int32_t VisaUnmapAddress(RefObject* refnum);  // kVisaWindowNotMapped
 
 // typeCode: that of an unsigned number; others do nothing. After an error the value read is 0; a null one that is written
 // counts as 0. kVisaInvalidOffset: not inside the window. kVisaWindowNotMapped

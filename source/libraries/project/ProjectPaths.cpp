@@ -16,7 +16,7 @@ struct OwnedPath {
     Path path = nullptr;
 };
 
-bool TextOf(const PathRef& path, OrNull<PathRef::StringType> form, WideText* text)
+bool TextOf(const PathRef& path, PathRef::StringType form, WideText* text)
 {
     std::string narrow;
     if (path.ToStringCore(&narrow, form))
@@ -44,7 +44,7 @@ int32_t MakeProjectRelativePath(OrNull<ConstPath> projectFile, Path path, OrNull
     return 0;
 }
 
-MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, OrNull<Path*> out)
+MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> projectFile, uint32_t version, Path* out)
 {
     OwnedPath read;
     if (const MgErr err = ConvertPlatformIndependentTextToPath(&read.path, text))
@@ -61,7 +61,7 @@ MgErr ResolveProjectPathText(OrNull<const char*> text, OrNull<ConstPath> project
     return err ? err : joined.path->CopyToPath(out);
 }
 
-bool ConvertPathText(const WideText& text, PathRef::StringType from, OrNull<PathRef::StringType> to, WideText* out)
+bool ConvertPathText(const WideText& text, PathRef::StringType from, PathRef::StringType to, WideText* out)
 {
     std::string narrow;
     if (!NarrowText(text, &narrow))

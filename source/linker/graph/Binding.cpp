@@ -13,7 +13,7 @@ constexpr QuadChar kInterfaceRefs[] = {MakeQuadChar("HQXI"), MakeQuadChar("KQHQ"
 
 // -- Creation
 
-MgErr LinkRef::CompleteCreation(OrNull<LinkRef*> ref, OrNull<LoadState*> load, bool loadRefee)
+MgErr LinkRef::CompleteCreation(LinkRef* ref, OrNull<LoadState*> load, bool loadRefee)
 {
     if (!ref)
         return kMemErr;

@@ -3,7 +3,7 @@
 #include "linker/graph/LinkTable.h"
 #include "linker/graph/LoadState.h"
 
-MgErr LinkObj::CompleteCreation(OrNull<LinkObj*> object, OrNull<LoadState*> load)
+MgErr LinkObj::CompleteCreation(LinkObj* object, OrNull<LoadState*> load)
 {
     if (!object)
         return kMemErr;

@@ -130,7 +130,7 @@ public:
     virtual bool HasWarningsCore() { return false; }
 
     // -- Creation: the constructor, then the references, then this, once. kMemErr for null.
-    static MgErr CompleteCreation(OrNull<LinkObj*> object, OrNull<LoadState*> load);
+    static MgErr CompleteCreation(LinkObj* object, OrNull<LoadState*> load);
     virtual MgErr CompleteCreationHead(OrNull<LoadState*> load);
     virtual MgErr CompleteCreationTail(OrNull<LoadState*> load);
     virtual MgErr Resolve(OrNull<LoadState*> load);  // binds the references that wait for this object

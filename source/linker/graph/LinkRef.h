@@ -45,7 +45,7 @@ public:
     MgErr WhyNotLoaded() const { return m_loadErr; }  // the last try; kCorruptErr also when another reference had tried before
 
     // -- Creation: the constructor, then this, once. kMemErr for null.
-    static MgErr CompleteCreation(OrNull<LinkRef*> ref, OrNull<LoadState*> load, bool loadRefee);
+    static MgErr CompleteCreation(LinkRef* ref, OrNull<LoadState*> load, bool loadRefee);
     virtual MgErr CompleteCreationHead(OrNull<LoadState*> load, Bool32 loadRefee);
     virtual MgErr CompleteCreationTail(OrNull<LoadState*> load, Bool32 loadRefee);
 

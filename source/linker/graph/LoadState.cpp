@@ -170,7 +170,7 @@ ScopedLoadState::ScopedLoadState(const LinkIdentity& identity, LoadStateFlags fl
         m_created = std::make_unique<LoadState>(identity, flags);
 }
 
-void ScopedLoadState::SetFlags(LoadStateFlags& flags, Bool32 takesOwn)
+void ScopedLoadState::SetFlags(LoadStateFlags& flags, TrueIfOne takesOwn)
 {
     if (!Get())
         return;

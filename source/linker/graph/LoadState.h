@@ -215,7 +215,7 @@ public:
 
     LoadState* Get() const { return m_created ? m_created.get() : m_caller; }  // null: neither
     // Until the end of the scope. Mode 1 takes the scope's own flags, and returns them in the argument.
-    void SetFlags(LoadStateFlags& flags, Bool32 takesOwn = 0);
+    void SetFlags(LoadStateFlags& flags, TrueIfOne takesOwn = 0);
 
 private:
     std::unique_ptr<LoadState> m_created;

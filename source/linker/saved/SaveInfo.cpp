@@ -102,7 +102,7 @@ static void ResolveRelativeSaveInfoName(uint32_t count, const QualifiedName& ref
     *name = whole;
 }
 
-MgErr ResolveRelativeLinkPath(PathRef* path, OrNull<ConstPath> base, bool keepBareNames)
+MgErr ResolveRelativeLinkPath(PathRef* path, ConstPath base, bool keepBareNames)
 {
     if (!path->IsOfType(PathRef::kRelative) || (keepBareNames && FDepth(path) == 1))
         return kNoErr;

@@ -76,7 +76,7 @@ CINLinkObj::~CINLinkObj()
 
 // -- Loading
 
-CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, OrNull<const void*> code, int32_t size)
+CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, const void* code, int32_t size)
 {
     EXT_CODE_HEADER* header = nullptr;
     uint8_t name[256];

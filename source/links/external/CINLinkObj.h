@@ -18,7 +18,7 @@ private:
 };
 
 // Null: *err says why. kResourceNotFoundErr: it is other code.
-CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, OrNull<const void*> code, int32_t size);
+CINLinkObj* CreateCINLinkObjFromCode(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, const void* code, int32_t size);
 // Its name in the open resource file. kResourceNotFoundErr. 24: as below.
 CINLinkObj* LoadCINFromResFile(MgErr* err, const LinkIdentity& identity, OrNull<LoadState*> load, int32_t resFile);
 // From the file that is being loaded; without one, from a file of its own. kResourceNotFoundErr, kNotFoundErr. 24: it is there

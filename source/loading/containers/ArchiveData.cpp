@@ -137,7 +137,7 @@ MgErr ReadArchiveData(ArchiveData* data, UHandle* contents)
     return err;
 }
 
-MgErr ArchiveExtractResourceHandle(int32_t refnum, OrNull<ConstPStr> name, UHandle* contents)
+MgErr ArchiveExtractResourceHandle(int32_t refnum, ConstPStr name, UHandle* contents)
 {
     *contents = nullptr;
     std::unique_ptr<ArchiveData> data;

@@ -330,7 +330,7 @@ MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, 
     return err ? err : RChanged(UHandle(list));
 }
 
-MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, OrNull<bool*> exists)
+MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, bool* exists)
 {
     if (!exists) {
         DBG_REPORT(kDWarn, "null return pointer rexists passed into ExistsPALMEntry!");

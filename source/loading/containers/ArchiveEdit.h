@@ -27,7 +27,7 @@ struct ArchiveNewFile {
 
 // The archive's menu of units ('JQIN') or controls ('JQCC'). kArgErr: another type, or no such name.
 [[nodiscard]] MgErr RenamePALMEntry(int32_t refnum, QuadChar type, OrNull<ConstPStr> oldName, OrNull<ConstPStr> newName);
-[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, OrNull<bool*> exists);
+[[nodiscard]] MgErr ExistsPALMEntry(int32_t refnum, OrNull<ConstPStr> name, QuadChar type, bool* exists);
 
 // Takes a file out of an archive: 0 removes, 1 moves, 2 copies it. The text, which may be null, says which step failed.
 enum ArchiveMoveMode : int32_t { kArchiveRemove = 0, kArchiveMove = 1, kArchiveCopy = 2 };

@@ -243,7 +243,7 @@ struct TemporaryFile {
 TemporaryFile gTemporaryFiles[] = {{"uarc%ld.tmp", nullptr, 0}, {"uarc2%ld.tmp", nullptr, 0}};
 }  // namespace
 
-static MgErr CreateTemporaryFile(TemporaryFile** out, OrNull<File*> file)
+static MgErr CreateTemporaryFile(TemporaryFile** out, File* file)
 {
     for (TemporaryFile& temporary : gTemporaryFiles) {
         if (temporary.IsBusy())

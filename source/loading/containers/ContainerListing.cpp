@@ -62,7 +62,7 @@ MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> 
     });
 }
 
-MgErr ContainerRefNumDirList(int32_t refnum, OrNull<CPStrHandle> names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
+MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,
                              ListingOrder order, ListOptions options)
 {
     if (!names) {

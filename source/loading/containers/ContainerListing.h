@@ -29,7 +29,7 @@ void SortListing(std::vector<ContainedFile>* files, ListingOrder order, bool (*i
                                  OrNull<ListedType**> details);
 
 // Of an open resource file: its zip, else its archive. Options as for FListDirOpt; the order is a ListingOrder.
-[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, OrNull<CPStrHandle> names, OrNull<ContainedFileType**> records,
+[[nodiscard]] MgErr ContainerRefNumDirList(int32_t refnum, CPStrHandle names, OrNull<ContainedFileType**> records,
                                            OrNull<ListedType**> details, ListingOrder order, ListOptions options);
 class Zip;
 [[nodiscard]] MgErr ZipDirList(const Zip& zip, CPStrHandle names, OrNull<ContainedFileType**> records, OrNull<ListedType**> details,

@@ -87,7 +87,7 @@ template <class Work> static MgErr WithArchive(const PathRef& path, FileOpenMode
     return err ? err : closeErr;
 }
 
-static MgErr Info(const PathRef& path, OrNull<LibrarynInfo*> info, bool set)
+static MgErr Info(const PathRef& path, LibrarynInfo* info, bool set)
 {
     uint8_t name[256];
     if (!info)
@@ -158,7 +158,7 @@ static MgErr DescribeForList(int32_t archive, const ADEntry& entry, LibrarynEntr
     return err ? err : SetFourChars(&out->creator, kArchiveCreator);
 }
 
-static MgErr List(const PathRef& path, OrNull<LibrarynList**> list)
+static MgErr List(const PathRef& path, LibrarynList** list)
 {
     if (!list)
         return kArgErr;
@@ -181,7 +181,7 @@ static MgErr List(const PathRef& path, OrNull<LibrarynList**> list)
     return err;
 }
 
-static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynList**> list,
+static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path2, LibrarynInfo* info, LibrarynList** list,
                      OrNull<PStr> errorText)
 {
     if (!FIsAbsPath(path))
@@ -198,7 +198,7 @@ static MgErr Perform(LibrarynOperation operation, ConstPath path, ConstPath path
     }
 }
 
-int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, OrNull<LibrarynInfo*> info, OrNull<LibrarynList**> list, uint8_t* failed,
+int32_t Libraryn(LibrarynOperation operation, Path path, Path path2, LibrarynInfo* info, OrNull<LibrarynList**> list, uint8_t* failed,
                  int32_t* error, OrNull<LStrHandle> errorText)
 {
     uint8_t text[256] = {0};

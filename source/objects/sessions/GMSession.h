@@ -35,7 +35,7 @@ MgErr GMRegisterRCGenSessionInfoWithParent(OrNull<GMRCClassDefinition*> definiti
 MgErr GMCookieToSesn(OrNull<const RefObject*> refnum, OrNull<uint32_t*> session, OrNull<Bool32*> hasId);
 MgErr GMHandleToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session, OrNull<Bool32*> hasId);  // kArgErr: no refnum
 MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session);
-MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> refnum);
+MgErr UDCookieToName(LStrHandle* name, OrNull<const RefObject* const*> refnum);
 // Of one that has several, that of a class: its own, or one that it descends from.
 MgErr GMCookieAndClassToSesn(OrNull<const RefObject*> refnum, OrNull<const GMRCClassDefinition*> definition, OrNull<uint32_t*> session,
                              OrNull<Bool32*> hasId);
@@ -47,13 +47,13 @@ MgErr GMCookieAndClassToSesnExt2(OrNull<const RefObject*> refnum, OrNull<const G
 
 // -- Opening. By name: the refnum's name says what is to be opened. Types with strict inheritance need a definition, in which
 // the class of the object or one of its ancestors is found: kNoOMClassErr.
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map,
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, RefnumKind kind, RefObject** refnum, const DSTM* map,
                  int32_t typeIndex, Bool32 byName);
-MgErr GMOpenSesnWithClassDef(OrNull<const GMRCClassDefinition*> definition, RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map,
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, OrNull<RefObject**> refnum, const DSTM* map,
                              int32_t typeIndex, Bool32 byName);
 
 // -- Registration of a session that is open. Mode 0: what the class says.
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<RefObject**> out, const DSTM* map,
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnum, OrNull<RefObject**> out, const DSTM* map,
                      int32_t typeIndex, SessionCleanupMode cleanupMode);
 // Libraries register what they opened themselves, and with the first one the class. A refnum of another name gets another
 // object. unique: whether names differ in the case of letters only; the others leave that to the class.
@@ -89,9 +89,9 @@ MgErr UDRegisterSesnFlattenEvents(OrNull<LStrHandle> name, uint32_t session, OrN
 
 // -- The end. Named objects stay, for others that know the name.
 MgErr GMCloseSesn(OrNull<RefObject*> refnum);     // calls the library
-MgErr GMDisposeSesnInternal(OrNull<RefObject**> refnum);  // the same, and the program's cleanup forgets it
-MgErr GMDisposeSesnPrivate(OrNull<RefObject**> refnum);  // without the library
-MgErr UDUnregisterSesn(OrNull<RefObject**> refnum);
+MgErr GMDisposeSesnInternal(RefObject** refnum);  // the same, and the program's cleanup forgets it
+MgErr GMDisposeSesnPrivate(RefObject** refnum);  // without the library
+MgErr UDUnregisterSesn(RefObject** refnum);
 // The object that has the session goes, with or without a name. kFailureErr: no kind of refnums
 MgErr UDRemoveSesnKind(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, RefnumKind kind, int32_t unused);
 MgErr UDRemoveSesn(uint32_t session, OrNull<LStrHandle> kindName, OrNull<LStrHandle> className, Bool32 unregister);
@@ -99,14 +99,14 @@ MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum);
 
 // -- Events. Adds one to a class, unless it has one of that code. kNoOMClassErr
 MgErr GMAddRCGenEventInfo(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className, int32_t count,
-                          OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t eventCode);
+                          const GMEventParam* params, OrNull<const DSTM*> map, int32_t eventCode);
 
 // -- Arrays of such refnums, as arrays of their names and of their sessions. Sources and destinations are data of the types.
-MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination);
-MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination,
+MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination);
+MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination,
                                         int32_t unused);
-MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination);
-MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, OrNull<const void*> source, OrNull<void*> destination);
+MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination);
+MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(OrNull<const DSTM*> map, int32_t typeIndex, const void* source, void* destination);
 
 }
 
@@ -125,4 +125,4 @@ int32_t GMFlatRefnumDataSizeFlatten(const TDR& type, OrNull<const RefObject*> re
                                     OrNull<JQDataWriter*> writer, int32_t mode);
 [[nodiscard]] MgErr GMFlatRefnumDataUnflatten(const TDR& type, OrNull<RefObject**> refnum, JQDataReader* reader);  // null: passes over them
 // A session of its own for the destination. Without one in the source the destination is closed.
-[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& type, OrNull<RefObject* const*> source, OrNull<RefObject**> destination);
+[[nodiscard]] MgErr GMCopyRefnumByValCore(const TDR& type, RefObject* const* source, RefObject** destination);

@@ -69,7 +69,7 @@ static TDR TypeOf(const GMEventParam& param, OrNull<const DSTM*> map)
     return named && (!param.name || named.SetName(param.name) == kNoErr) ? TDR(named) : TDR();
 }
 
-MgErr BuildEventParamCluster(OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t count, OrNull<TDR*> out)
+MgErr BuildEventParamCluster(const GMEventParam* params, OrNull<const DSTM*> map, int32_t count, TDR* out)
 {
     if (!params || !out)
         return kArgErr;

@@ -30,4 +30,4 @@ struct GMEventParam {
 };
 static_assert(sizeof(GMEventParam) == 12);
 
-[[nodiscard]] MgErr BuildEventParamCluster(OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t count, OrNull<TDR*> out);  // kArgErr, kMemErr
+[[nodiscard]] MgErr BuildEventParamCluster(const GMEventParam* params, OrNull<const DSTM*> map, int32_t count, TDR* out);  // kArgErr, kMemErr

@@ -189,7 +189,7 @@ static void DisposeAndClear(RefObject** refnum)
         *refnum = nullptr;
 }
 
-MgErr GMDisposeSesnInternal(OrNull<RefObject**> refnum)
+MgErr GMDisposeSesnInternal(RefObject** refnum)
 {
     if (!refnum)
         return kArgErr;
@@ -204,7 +204,7 @@ MgErr GMDisposeSesnInternal(OrNull<RefObject**> refnum)
     });
 }
 
-MgErr GMDisposeSesnPrivate(OrNull<RefObject**> refnum)
+MgErr GMDisposeSesnPrivate(RefObject** refnum)
 {
     if (!refnum)
         return kArgErr;
@@ -213,7 +213,7 @@ MgErr GMDisposeSesnPrivate(OrNull<RefObject**> refnum)
     return kNoErr;
 }
 
-MgErr UDUnregisterSesn(OrNull<RefObject**> refnum) { return GMDisposeSesnPrivate(refnum); }
+MgErr UDUnregisterSesn(RefObject** refnum) { return GMDisposeSesnPrivate(refnum); }
 void GMCloseRefObjSesn(RefObject* refnum) { Dispose(refnum, false); }
 
 MgErr GMRegisterCleanupForCleanOnIdleWithKQ(OrNull<RefObject*> refnum)

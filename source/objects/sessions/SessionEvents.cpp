@@ -17,7 +17,7 @@ static MgErr AddEvent(OMClass* cls, int32_t code, const TDRCluster& params)
 }
 
 MgErr GMAddRCGenEventInfo(RefnumKind kind, OrNull<const char*> kindName, OrNull<const char*> className, int32_t count,
-                          OrNull<const GMEventParam*> params, OrNull<const DSTM*> map, int32_t eventCode)
+                          const GMEventParam* params, OrNull<const DSTM*> map, int32_t eventCode)
 {
     constexpr int32_t kCodeBits = 0x1FFFFFFF;
     return CodeOf([&]() -> MgErr {

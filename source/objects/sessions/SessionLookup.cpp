@@ -97,7 +97,7 @@ MgErr GMHandleToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> s
 MgErr UDCookieToSesn(OrNull<const RefObject* const*> refnum, OrNull<uint32_t*> session) { return GMCookieToSesn(refnum ? *refnum : nullptr,
     session, nullptr); }
 
-MgErr UDCookieToName(OrNull<LStrHandle*> name, OrNull<const RefObject* const*> refnum)
+MgErr UDCookieToName(LStrHandle* name, OrNull<const RefObject* const*> refnum)
 {
     return CopyRsrcObjNameToStr(refnum ? *refnum : nullptr, name, -1);
 }

@@ -47,7 +47,7 @@ static bool HasStrictInheritance(const TDROMId& id)
 }
 
 static MgErr GMOpenSesnCore(OrNull<const GMRCClassDefinition*> definition, OrNull<const char*> kindName, OrNull<const char*> className,
-                            RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map, int32_t index, bool byName)
+                            RefnumKind kind, RefObject** refnum, const DSTM* map, int32_t index, bool byName)
 {
     return CodeOf([&]() -> MgErr {
         if (!refnum || !map || !map->GetTME(index).GetTD())
@@ -58,13 +58,13 @@ static MgErr GMOpenSesnCore(OrNull<const GMRCClassDefinition*> definition, OrNul
     });
 }
 
-MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map,
+MgErr GMOpenSesn(OrNull<const char*> kindName, OrNull<const char*> className, RefnumKind kind, RefObject** refnum, const DSTM* map,
                  int32_t typeIndex, Bool32 byName)
 {
     return GMOpenSesnCore(nullptr, kindName, className, kind, refnum, map, typeIndex, byName);
 }
 
-MgErr GMOpenSesnWithClassDef(OrNull<const GMRCClassDefinition*> definition, RefnumKind kind, OrNull<RefObject**> refnum, OrNull<const DSTM*> map,
+MgErr GMOpenSesnWithClassDef(const GMRCClassDefinition* definition, RefnumKind kind, OrNull<RefObject**> refnum, const DSTM* map,
                              int32_t typeIndex, Bool32 byName)
 {
     if (!definition)

@@ -44,7 +44,7 @@ MgErr GMRegisterSesnTDR(OrNull<const LStr*> name, uint32_t sessionOrNone, int32_
     return kNoErr;
 }
 
-MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, OrNull<RefObject**> refnum, OrNull<RefObject**> out, const DSTM* map,
+MgErr GMRegisterSesn(OrNull<const LStrHandle*> name, uint32_t session, RefObject** refnum, OrNull<RefObject**> out, const DSTM* map,
                      int32_t typeIndex, SessionCleanupMode cleanupMode)
 {
     if (!refnum)

@@ -105,7 +105,7 @@ static MgErr TDRCRefnumHasEmbeddedDataType(const TDROMId& id, const JqVariant* d
     return context ? GMHasEmbeddedDataType(id, data, context, has) : kArgErr;
 }
 
-static MgErr TDRCRefnumGetEmbeddedDataType(const TDROMId& id, const JqVariant* data, OrNull<const JQContext*> context, TDR* type)
+static MgErr TDRCRefnumGetEmbeddedDataType(const TDROMId& id, const JqVariant* data, const JQContext* context, TDR* type)
 {
     if (!context)
         return kArgErr;
@@ -116,7 +116,7 @@ static MgErr TDRCRefnumGetEmbeddedDataType(const TDROMId& id, const JqVariant* d
     return err;
 }
 
-static MgErr TDRCRefnumSetEmbeddedDataType(const TDROMId& id, JqVariant** data, OrNull<const JQContext*> context, const TDW& type)
+static MgErr TDRCRefnumSetEmbeddedDataType(const TDROMId& id, JqVariant** data, const JQContext* context, const TDW& type)
 {
     if (!context)
         return kArgErr;

@@ -8,7 +8,7 @@
 #include "text/strings/LString.h"
 #include "units/Gexon.h"
 
-MgErr FlattenKQForReload(OrNull<Gexon*> unit, PlatformCode platform, OrNull<LStrHandle*> out)
+MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out)
 {
     if (!unit || !out || !platform)
         return kArgErr;
@@ -28,7 +28,7 @@ static Gexon* LoadOrFind(MgErr* err, const LinkIdentity& identity, OrNull<LStrHa
     return *err ? nullptr : ExtractAndLoadKQFromHandle(err, identity, bytes, state);
 }
 
-MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, OrNull<ConstPath> path, OrNull<uint32_t*> ref,
+MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, ConstPath path, OrNull<uint32_t*> ref,
                          OrNull<Gexon**> unit)
 {
     if (!Component<IAppServerExec>::IsProvided())

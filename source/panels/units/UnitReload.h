@@ -7,8 +7,8 @@
 class LoadState;
 
 // The unit's file. *out is made when it is null. kArgErr; else the errors of GetKQImage, and *out stays as it is.
-[[nodiscard]] MgErr FlattenKQForReload(OrNull<Gexon*> unit, PlatformCode platform, OrNull<LStrHandle*> out);
+[[nodiscard]] MgErr FlattenKQForReload(Gexon* unit, PlatformCode platform, LStrHandle* out);
 // The path's last name is the unit's. A unit of that name that is loaded is given as it is. Either output may be null; the
 // reference is the caller's. kNotSupportedErr: there is no server of references. kArgErr: no data, or no path.
-[[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, OrNull<ConstPath> path,
+[[nodiscard]] MgErr LoadKQFromFlatData(JQContext* context, OrNull<LStrHandle> data, OrNull<LoadState*> state, ConstPath path,
                                        OrNull<uint32_t*> ref, OrNull<Gexon**> unit);

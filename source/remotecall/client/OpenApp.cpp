@@ -81,7 +81,7 @@ static MgErr OpenFirst(ProxyApp* app, const std::string& machine, int32_t timeou
 }
 
 MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr,
-                        OrNull<GetAppAsyncRef**> async, uint32_t ip)
+                        GetAppAsyncRef** async, uint32_t ip)
 {
     *ref = kLocalAppRef;
     if (!machine || !machine[0])

@@ -7,4 +7,4 @@
 // and *async tells when it can be used. Who opens the same machine again in the same context gets the same connection. kBadAddressErr:
 // nobody knows the machine, whose address may be given, too: else the main loop waits for the name server.
 [[nodiscard]] MgErr NewAppRefObjByTCP(JQContext* context, OrNull<ConstPStr> machine, uint16_t port, int32_t timeoutMs, uint32_t* ref, PStr errorText,
-                                      OrNull<GetAppAsyncRef**> async, uint32_t ip = 0);
+                                      GetAppAsyncRef** async, uint32_t ip = 0);

@@ -185,10 +185,10 @@ static MgErr ReleaseRef(const ProxyApp& app, CRefPair ClientConnection::*pairs, 
 }
 
 MgErr ProxyApp::ReleaseObjRef(OrNull<JQObjRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, false, ObroReleaseCore); }
-MgErr ProxyApp::DestroyObjRef(OrNull<JQObjRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, true, ObroReleaseCore); }
+MgErr ProxyApp::DestroyObjRef(JQObjRef* ref) { return ReleaseRef(*this, &ClientConnection::jqObjRefs, ref, true, ObroReleaseCore); }
 MgErr ProxyApp::ReleaseProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, false, [](ProjRef*) { return kNoErr; }); }
 MgErr ProxyApp::DestroyProjRef(ProjRef* ref) { return ReleaseRef(*this, &ClientConnection::projRefs, ref, true, [](ProjRef*) { return kNoErr; }); }
-MgErr ProxyApp::ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, false,
+MgErr ProxyApp::ReleaseJQTargetRef(JQTargetRef* ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, false,
     JQTargetRefReleaseCore); }
-MgErr ProxyApp::DestroyJQTargetRef(OrNull<JQTargetRef*> ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, true,
+MgErr ProxyApp::DestroyJQTargetRef(JQTargetRef* ref) { return ReleaseRef(*this, &ClientConnection::jqTargetRefs, ref, true,
     JQTargetRefReleaseCore); }

@@ -50,7 +50,7 @@ public:
 
     // -- AppRefCore
     MgErr GetRefByName(uint32_t appRef, const QualifiedName& name, const KQRefRequest& request, KQRef** ref, GetKQAsyncRef** async) override;
-    MgErr GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) override;
+    MgErr GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async) override;
     void CheckKQRefObj(KQRef*) override {}
 
     MgErr KQAttrVector(KQRef* ref, const PropertyCall& call, VectorOutcome* outcome) override;
@@ -67,11 +67,11 @@ public:
 
     // Those of a unit's own end with it: a release leaves them alone.
     MgErr ReleaseObjRef(OrNull<JQObjRef*> ref) override;
-    MgErr DestroyObjRef(OrNull<JQObjRef*> ref) override;
+    MgErr DestroyObjRef(JQObjRef* ref) override;
     MgErr ReleaseProjRef(ProjRef* ref) override;
     MgErr DestroyProjRef(ProjRef* ref) override;
-    MgErr ReleaseJQTargetRef(OrNull<JQTargetRef*> ref) override;
-    MgErr DestroyJQTargetRef(OrNull<JQTargetRef*> ref) override;
+    MgErr ReleaseJQTargetRef(JQTargetRef* ref) override;
+    MgErr DestroyJQTargetRef(JQTargetRef* ref) override;
     MgErr ObjAttrVector(JQObjRef* ref, int32_t classId, const PropertyCall& call, VectorOutcome* outcome) override;
     MgErr ObjDoMethod(JQObjRef* ref, int32_t classId, const JQMethCallRec& call, MethodOutcome* outcome) override;
     MgErr TypeCastObjRef(JQObjRef* ref, const TDR& from, const TDR& to, PeersWord flags, PStr** out, PStr errorText,

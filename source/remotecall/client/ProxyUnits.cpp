@@ -186,7 +186,7 @@ MgErr ProxyApp::GetRefByName(uint32_t appRef, const QualifiedName& name, const K
     return GetRemoteKQRefCommon(appRef, nullptr, name, request, ref, async);
 }
 
-MgErr ProxyApp::GetRefByPath(uint32_t appRef, OrNull<ConstPath> path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async)
+MgErr ProxyApp::GetRefByPath(uint32_t appRef, ConstPath path, const KQRefRequest& request, KQRef** ref, OrNull<GetKQAsyncRef**> async)
 {
     if (!path || path->Name().empty())
         return kArgErr;

@@ -14,14 +14,14 @@ static TDRFunction PaneOf(const DataSpace* callee) { return TDRFunction(callee->
 static uint32_t CountOf(const TDRFunction& pane) { return std::min(pane.NumTerminals(), kMaxTerminals); }
 
 // A list of bytes as programs have it: their number, then they. -1: it has none for the terminal.
-static int32_t PlaceAt(OrNull<const UHandle> places, uint32_t terminal)
+static int32_t PlaceAt(const UHandle places, uint32_t terminal)
 {
     if (!places || terminal >= *reinterpret_cast<const uint32_t*>(*places))
         return -1;
     return reinterpret_cast<const uint8_t*>(*places)[sizeof(uint32_t) + terminal];
 }
 
-int32_t IsAdaptiveInplaceness(DataSpace* callee, OrNull<UHandle> places, TerminalBits stomped, TerminalBits inplace)
+int32_t IsAdaptiveInplaceness(DataSpace* callee, UHandle places, TerminalBits stomped, TerminalBits inplace)
 {
     const TDRFunction pane = PaneOf(callee);
     for (uint32_t i = 0; i < CountOf(pane); i++) {

@@ -90,7 +90,7 @@ MgErr SetParamTableFlags(uint32_t kqRef)
 
 // -- Functions on the main thread
 
-MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, OrNull<UIThreadFunction> function, void* a, void* b, void* c, void* d)
+MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d)
 {
     if (!function)
         return kArgErr;
@@ -98,7 +98,7 @@ MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, OrNull<UIThreadFunction> functi
                    waitsForRootLoop ? MainThreadWork::kAtRootLevel : MainThreadWork::kInAnyLoop);
 }
 
-MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> name, OrNull<QuadChar*> type)
+MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, OrNull<QuadChar*> type)
 {
     if (!archive || !name)
         return kArgErr;
@@ -136,7 +136,7 @@ FileExistence FExistsUseContainer(OrNull<const PathRef*> path, OrNull<QuadChar*>
 EContext* GetEntryPointECWrapper() { return GetEntryPointEC(); }
 MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count) { return SpecifyNumOfThreadsForExecSystem(runner, count); }
 
-MgErr GetAllThreadsForExecSystem(OrNull<const EContext*> runner, OrNull<JQThreadArray***> threads)
+MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads)
 {
     if (!runner || !threads || !IsESystem(runner->index))
         return kArgErr;

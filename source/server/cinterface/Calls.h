@@ -37,13 +37,13 @@ MgErr JQCallEx(uint32_t kqRef, JQCallFlags flags, OrNull<EContext*> runner, OrNu
 MgErr SetParamTableFlags(uint32_t kqRef);
 
 using UIThreadFunction = void (*)(void*, void*, void*, void*);
-MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, OrNull<UIThreadFunction> function, void* a, void* b, void* c, void* d);
+MgErr RunFuncInUIThread(Bool32 waitsForRootLoop, UIThreadFunction function, void* a, void* b, void* c, void* d);
 
 EContext* GetEntryPointECWrapper();
 MgErr SpecifyNumOfThreadsForExecSystemWrapper(EContext* runner, int32_t count);
-MgErr GetAllThreadsForExecSystem(OrNull<const EContext*> runner, OrNull<JQThreadArray***> threads);  // a new handle
+MgErr GetAllThreadsForExecSystem(const EContext* runner, JQThreadArray*** threads);  // a new handle
 
-MgErr FileInArchiveWrapper(OrNull<const PathRef*> archive, OrNull<const char*> name, OrNull<QuadChar*> type);
+MgErr FileInArchiveWrapper(const PathRef* archive, const char* name, OrNull<QuadChar*> type);
 MgErr FileInContainerWrapper(OrNull<const PathRef*> path, OrNull<QuadChar*> type);
 MgErr FileInContainer(OrNull<const PathRef*> path, OrNull<QuadChar*> type);  // the same
 // 0 none, 1 file, 2 folder, on the disk or in a container. The kind, which may be null, says in which kind to look, 0 in any, and

@@ -89,7 +89,7 @@ void* JQClustNextEltTypeDesc(TypeDesc*, void*) { return ReportOldCall("ClustNext
 
 // -- Memory
 
-static MgErr ResizeArray(const TDRArrayBase& array, int32_t count, OrNull<UHandle*> data)
+static MgErr ResizeArray(const TDRArrayBase& array, int32_t count, UHandle* data)
 {
     constexpr int32_t kKeepsHeader = 1;
     if (!array || !data || count < 0)
@@ -104,12 +104,12 @@ static UHandle AllocateArray(const TDR& type, int32_t count)
 UHandle JQAllocateArrayTypeDesc(OrNull<TypeDesc> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
 UHandle JQAllocateArrayTDP(OrNull<TDP> array, int32_t count) { return AllocateArray(TypeOf(array), count); }
 
-MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, OrNull<UHandle*> data)
+MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, UHandle* data)
 {
     return ResizeArray(TDRArrayBase(TypeOf(array)), count, data);
 }
 
-MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, OrNull<UHandle*> data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
+MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, UHandle* data) { return ResizeArray(TDRArrayBase(TypeOf(array)), count, data); }
 
 static void* AllocateCluster(const TDR& type, OrNull<int32_t*> size)
 {
@@ -120,9 +120,9 @@ static void* AllocateCluster(const TDR& type, OrNull<int32_t*> size)
 }
 void* JQAllocateClusterTypeDesc(OrNull<TypeDesc> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
 void* JQAllocateClusterTDP(OrNull<TDP> cluster, OrNull<int32_t*> size) { return AllocateCluster(TypeOf(cluster), size); }
-void JQDisposeCluster(OrNull<void*> data) { DSDisposePtr(data); }
+void JQDisposeCluster(void* data) { DSDisposePtr(data); }
 
-static MgErr Release(const TDR& type, OrNull<void*> datum)
+static MgErr Release(const TDR& type, void* datum)
 {
     constexpr int32_t kDisposes = 1;
     if (!type || !datum)
@@ -130,10 +130,10 @@ static MgErr Release(const TDR& type, OrNull<void*> datum)
     (void)type.DeflateDatum(datum, kDisposes);  // the bytes that are free now
     return kNoErr;
 }
-MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, OrNull<void*> datum) { return Release(TypeOf(type), datum); }
-MgErr DeflateDataWrapperTDP(OrNull<TDP> type, OrNull<void*> datum) { return Release(TypeOf(type), datum); }
+MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, void* datum) { return Release(TypeOf(type), datum); }
+MgErr DeflateDataWrapperTDP(OrNull<TDP> type, void* datum) { return Release(TypeOf(type), datum); }
 
-MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, OrNull<const void*> source, OrNull<void*> destination)
+MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, const void* source, void* destination)
 {
     if (!source || !destination)
         return kArgErr;

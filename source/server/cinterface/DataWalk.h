@@ -23,15 +23,15 @@ void* JQClustNextEltTypeDesc(TypeDesc* element, void* current);
 // The caller writes the sizes of the dimensions. Null: no array, or no memory. kArgErr: no array.
 UHandle JQAllocateArrayTypeDesc(OrNull<TypeDesc> array, int32_t count);
 UHandle JQAllocateArrayTDP(OrNull<TDP> array, int32_t count);
-MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, OrNull<UHandle*> data);
-MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, OrNull<UHandle*> data);
+MgErr JQResizeArrayTypeDesc(OrNull<TypeDesc> array, int32_t count, UHandle* data);
+MgErr JQResizeArrayTDP(OrNull<TDP> array, int32_t count, UHandle* data);
 
 void* JQAllocateClusterTypeDesc(OrNull<TypeDesc> cluster, OrNull<int32_t*> size);  // zeros
 void* JQAllocateClusterTDP(OrNull<TDP> cluster, OrNull<int32_t*> size);
-void JQDisposeCluster(OrNull<void*> data);
+void JQDisposeCluster(void* data);
 
-MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, OrNull<void*> datum);  // disposes of the handles inside
-MgErr DeflateDataWrapperTDP(OrNull<TDP> type, OrNull<void*> datum);
-MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, OrNull<const void*> source, OrNull<void*> destination);
+MgErr DeflateDataWrapperTypeDesc(OrNull<TypeDesc> type, void* datum);  // disposes of the handles inside
+MgErr DeflateDataWrapperTDP(OrNull<TDP> type, void* datum);
+MgErr CopyDataTypeDesc(OrNull<TypeDesc> type, const void* source, void* destination);
 
 }

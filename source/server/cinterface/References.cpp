@@ -75,7 +75,7 @@ MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, 
     });
 }
 
-MgErr CloseAppRef(OrNull<uint32_t*> appRef)
+MgErr CloseAppRef(uint32_t* appRef)
 {
     if (!appRef || !*appRef)
         return kArgErr;
@@ -241,7 +241,7 @@ MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHa
     return OpenKQ(appRefOrOwn, path, password, options, MainThreadWork::kInAnyLoop, kqRef, {params, {.record = pane}, true}, errorText, ByPath(path));
 }
 
-MgErr CloseKQRef(OrNull<uint32_t*> kqRef)
+MgErr CloseKQRef(uint32_t* kqRef)
 {
     if (!kqRef || !*kqRef)
         return kArgErr;

@@ -23,7 +23,7 @@ extern "C" {
 
 // On another machine; null: this one's, without an error.
 MgErr OpenAppRef(OrNull<const char*> machine, uint32_t port, int32_t timeoutMs, OrNull<uint32_t*> appRef, OrNull<char*> errorText);
-MgErr CloseAppRef(OrNull<uint32_t*> appRef);  // it is 0 then. kArgErr: it was
+MgErr CloseAppRef(uint32_t* appRef);  // it is 0 then. kArgErr: it was
 
 // The options are those of KQRefOptions that programs have. With both places the unit is reserved, too.
 MgErr OpenKQRefByPath(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
@@ -35,7 +35,7 @@ MgErr OpenKQRefTypeDesc(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<L
                         OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
 MgErr OpenKQRefTDP(uint32_t appRefOrOwn, OrNull<const char*> path, OrNull<LStrHandle> password, KQRefOptions options, OrNull<uint32_t*> kqRef,
                    OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText);
-MgErr CloseKQRef(OrNull<uint32_t*> kqRef);
+MgErr CloseKQRef(uint32_t* kqRef);
 
 MgErr ReserveKQForCallTypeDesc(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TypeDesc*> pane, OrNull<char*> errorText);
 MgErr ReserveKQForCallTDP(uint32_t kqRef, OrNull<KQParam**> params, OrNull<TDP*> pane, OrNull<char*> errorText);

@@ -48,7 +48,7 @@ static MgErr Load(const LinkIdentity& identity, LStrHandle buffer, LoadStateFlag
     return err;
 }
 
-MgErr OpenKQFromBuffer(JQContext* context, OrNull<LStrHandle> buffer, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit)
+MgErr OpenKQFromBuffer(JQContext* context, LStrHandle buffer, OrNull<ConstPath> path, LoadStateMask options, Gexon** unit)
 {
     *unit = nullptr;
     if (!buffer || !LHStrLen(buffer))

@@ -68,7 +68,7 @@ static MgErr ReadIcon(LoadInstrumentSource* source, const IconKind& icon, ImageR
     return kNoErr;
 }
 
-MgErr GetKQIconImage(OrNull<Gexon*> unit, ImageRec* image, IconDepthCode depthCode)
+MgErr GetKQIconImage(Gexon* unit, ImageRec* image, IconDepthCode depthCode)
 {
     for (UHandle* handle : {&image->mask, &image->colors})
         DSDisposeHandle(std::exchange(*handle, nullptr));

@@ -194,7 +194,7 @@ static MgErr EndRefnum(const JQObjRef& ref)
     return kNoErr;
 }
 
-MgErr ObroReleaseCore(OrNull<JQObjRef*> ref)
+MgErr ObroReleaseCore(JQObjRef* ref)
 {
     if (!ref) {
         DBG_REPORT(kDWarn, "ObroReleaseCore : Null obro");
@@ -209,7 +209,7 @@ MgErr ObroReleaseCore(OrNull<JQObjRef*> ref)
 }
 
 MgErr ThisApp::ReleaseObjRef(OrNull<JQObjRef*> ref) { return ref && ref->GetObroFlags() & kObroOwnedByKQ ? kNoErr : ObroReleaseCore(ref); }
-MgErr ThisApp::DestroyObjRef(OrNull<JQObjRef*> ref) { return ObroReleaseCore(ref); }
+MgErr ThisApp::DestroyObjRef(JQObjRef* ref) { return ObroReleaseCore(ref); }
 
 static void EndReleased(uint32_t number)
 {
@@ -244,7 +244,7 @@ MgErr JQObjRefRelease(uint32_t number)
 
 MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs) { return RefnumArrayRelease(refs, JQObjRefRelease, CleanupOf(kReleaseJQObjRef)); }
 
-MgErr CleanUpKQObjReferences(OrNull<Gexon*> unit)
+MgErr CleanUpKQObjReferences(Gexon* unit)
 {
     if (!unit)
         return kArgErr;

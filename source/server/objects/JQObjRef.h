@@ -69,7 +69,7 @@ void JQObjRefJarUninit();
 
 // Gives a new one its refnum, and its place in the list of its unit, if it has one. kMemErr: it is gone.
 [[nodiscard]] MgErr EnterJQObjRef(std::unique_ptr<JQObjRef> ref, JQObjRef** out);
-MgErr ObroReleaseCore(OrNull<JQObjRef*> ref);  // for those that carry out a release
+MgErr ObroReleaseCore(JQObjRef* ref);  // for those that carry out a release
 
 MgErr ResolveJQObjRef(uint32_t ref, JQObjRef** out);                      // kBadObjRefErr
 MgErr ResolveUnmarkedJQObjRef(uint32_t ref, JQObjRef** out);              // kBadObjRefErr also once somebody has released it
@@ -79,7 +79,7 @@ bool CompareJQObjRefs(uint32_t a, uint32_t b);                            // the
 int32_t IsJQObjRefNum(JQContext* context, int32_t ref, int32_t classId);  // of any class of objects, also applications and units
 MgErr JQObjRefRelease(uint32_t ref);
 MgErr JQObjRefArrayRelease(OrNull<const UHandle> refs);
-MgErr CleanUpKQObjReferences(OrNull<Gexon*> unit);                        // all of a unit that goes
+MgErr CleanUpKQObjReferences(Gexon* unit);                        // all of a unit that goes
 void DestroyObjRefsIn(Gexon* unit, OrNull<const AppRefCore*> app);        // those of one application; null: of all
 
 // For the refnum, which may be none.

@@ -6,4 +6,4 @@
 
 // Loads the class and gives its default value, to any thread. After an error the value is one of the class that all others
 // descend from; when the engine ends meanwhile, it stays. Options as 32-bit masks have them.
-extern "C" MgErr JQClassDefaultInstanceFromPath(OrNull<ConstPath> path, uint32_t appRef, LoadStateMask loadOptions, OrNull<UDClassInstPtr*> value);
+extern "C" MgErr JQClassDefaultInstanceFromPath(ConstPath path, uint32_t appRef, LoadStateMask loadOptions, UDClassInstPtr* value);

@@ -34,7 +34,7 @@ static MgErr EnterInList(Gexon* unit, KQRef& ref)
     return err;
 }
 
-MgErr NewKQRefObj(OrNull<Gexon*> unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** out, int32_t classIdOrDefault)
+MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** out, int32_t classIdOrDefault)
 {
     if (!unit)
         return kArgErr;

@@ -73,7 +73,7 @@ const TDR& GetJQObjClassTDR(const Gexon* unit);
 
 // -- Records
 // kArgErr: no unit. kMemErr: no such application, or no memory. Without a class, the unit's.
-[[nodiscard]] MgErr NewKQRefObj(OrNull<Gexon*> unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref,
+[[nodiscard]] MgErr NewKQRefObj(Gexon* unit, uint32_t appRef, KqroFlags kqroFlags, KQRefOptions options, KQRef** ref,
                                 int32_t classIdOrDefault = 0);
 // Ends the refnum, the unit's entry for it and the record. False: the unit had no entry.
 bool DeleteKQRefObj(KQRef* ref);
@@ -102,7 +102,7 @@ DSHeader* GetDSFromKQRef(uint32_t ref);             // the effective one; null: 
                                    OrNull<GetKQAsyncRef**> async = nullptr);
 // Of that unit. After an error it closes, unless somebody else needs it.
 [[nodiscard]] MgErr GetKQRefCommon(Gexon* unit, const KQRefRequest& request, KQRef** ref);
-[[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, OrNull<uint32_t*> ref, KQRefOptions options, OrNull<PStr> errorText, OrNull<Gexon*> caller);
+[[nodiscard]] MgErr KQRefGetByPtr(Gexon* unit, uint32_t* ref, KQRefOptions options, OrNull<PStr> errorText, OrNull<Gexon*> caller);
 
 // -- Methods and properties. kBadKQRefErr also for a reference that will be released.
 MgErr KQRefDoMethod(uint32_t ref, const JQMethCallRec& call, MethodOutcome* outcome);

@@ -52,7 +52,7 @@ static std::string_view SourceView(ErrorSourceKind kind, OrNull<const void*> sou
     return {};
 }
 
-static std::string NamesOfCallers(OrNull<DSHeader*> header)
+static std::string NamesOfCallers(DSHeader* header)
 {
     LStrArrayHandle names = nullptr;
     std::string chain;

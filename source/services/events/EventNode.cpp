@@ -20,7 +20,7 @@ static std::span<const EventCase> CasesOf(OrNull<const EventNodeRec*> node)
     return {(*node->cases)->Cases(), std::min(uint32_t(std::max((*node->cases)->count, 0)), room)};
 }
 
-MgErr EventNodeRTInit(void* unused, OrNull<const EventNodeRec*> node, OrNull<uint32_t*> queue, OrNull<uint32_t*> queueInHand, Bool32 begins)
+MgErr EventNodeRTInit(void* unused, const EventNodeRec* node, uint32_t* queue, OrNull<uint32_t*> queueInHand, Bool32 begins)
 {
     if (!Component<IAppServerExec>::IsProvided() || !node || !node->cases || DSCheckHandle(node->cases) || !node->occurrence || !queue)
         return kArgErr;
@@ -76,7 +76,7 @@ static int32_t TimedOut(std::span<const EventCase> cases, uint32_t key)
     return found == cases.end() ? kNoEventYetErr : found->result;
 }
 
-int32_t GetEventRTData(OrNull<DSHeader*> header, OrNull<const EventNodeRec*> node, uint32_t queue, OrNull<void**> data,
+int32_t GetEventRTData(OrNull<DSHeader*> header, const EventNodeRec* node, uint32_t queue, void** data,
                        uint32_t registrationKeyOrNone, uint32_t timeoutHandlerOrNone)
 {
     if (!data || !node || !node->cases)

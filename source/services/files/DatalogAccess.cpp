@@ -67,7 +67,7 @@ static MgErr AppendDatum(const UsedFile& file, const TDR& type, OrNull<const voi
     return err;
 }
 
-MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t, int32_t dataTypeIndex, OrNull<const void*> data)
+MgErr FPWriteDatalog(uint32_t refnum, OrNull<const DSTM*> map, int32_t, int32_t dataTypeIndex, const void* data)
 {
     const UsedFile file(refnum);
     const TDR& type = TypeAt(map, dataTypeIndex);

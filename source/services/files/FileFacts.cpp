@@ -23,7 +23,7 @@ static MgErr GiveText(OrNull<LStrHandle*> out, MgErr err, OrNull<const void*> te
 
 // -- Files
 
-static MgErr ReadInfo(OrNull<ConstPath> path, bool withInfo, OrNull<CFInfoRec*> info, OrNull<Path> resolved, OrNull<Bool32*> isShortcut)
+static MgErr ReadInfo(OrNull<ConstPath> path, bool withInfo, CFInfoRec* info, OrNull<Path> resolved, Bool32* isShortcut)
 {
     if (!FIsAPath(path))
         return path ? kArgErr : kNotFoundErr;

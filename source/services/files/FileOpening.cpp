@@ -125,7 +125,7 @@ static MgErr ConvertDatalog(uint32_t* refnum, FileDenyMode deny, OrNull<const DS
 }
 
 MgErr RTFPOpen(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, FileDenyMode deny, OrNull<const DSTM*> map, int32_t typeIndex,
-               OrNull<uint32_t*> refnum, Bool32 convert, OrNull<const DSHeader*> dataSpace)
+               uint32_t* refnum, Bool32 convert, OrNull<const DSHeader*> dataSpace)
 {
     operation = FileOperation(uint16_t(operation));
     access = FileOpenMode(uint16_t(access));
@@ -234,7 +234,7 @@ MgErr FPFlush(uint32_t refnum)
     return file ? FFlush(file->file) : file.Error();
 }
 
-MgErr FPRefnumToPath(uint32_t refnum, OrNull<Path*> path)
+MgErr FPRefnumToPath(uint32_t refnum, Path* path)
 {
     if (!path)
         return kArgErr;

@@ -8,7 +8,7 @@ static FileSeekMode SeekModeOf(int32_t mode) { return FileSeekMode(mode + 1); } 
 static_assert(kPositionFromCurrent + 1 == int32_t(kFMFromCurrent) && kPositionFromEnd + 1 == int32_t(kFMFromEnd));
 static bool IsMode(FilePositionMode mode) { return mode >= kPositionFromStart && mode <= kPositionFromCurrent; }
 
-static MgErr BaseOf(OrNull<File> file, FilePositionMode mode, int64_t* base)
+static MgErr BaseOf(File file, FilePositionMode mode, int64_t* base)
 {
     *base = 0;
     return mode == kPositionFromStart ? kNoErr : mode == kPositionFromEnd ? FGetEOF64(file, base) : FMTell64(file, base);

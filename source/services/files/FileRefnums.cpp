@@ -205,7 +205,7 @@ MgErr FDisposeRefNum(uint32_t refnum)
     return FileRecords::LeaveTable(info);
 }
 
-MgErr FRefNumToPath(uint32_t refnum, OrNull<Path> path)
+MgErr FRefNumToPath(uint32_t refnum, Path path)
 {
     if (!path)
         return kArgErr;
@@ -214,7 +214,7 @@ MgErr FRefNumToPath(uint32_t refnum, OrNull<Path> path)
     return file.Error();
 }
 
-MgErr FRefNumToFD(uint32_t refnum, OrNull<File*> out)
+MgErr FRefNumToFD(uint32_t refnum, File* out)
 {
     if (!out)
         return kArgErr;

@@ -26,7 +26,7 @@ static MgErr NameToPath(const TDR& type, const void* name, Path* path)
     }
 }
 
-MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<Path> result)
+MgErr FPBuildPath(OrNull<ConstPath> base, const void* name, OrNull<const DSTM*> map, int32_t typeIndex, Path result)
 {
     if (!result)
         return kArgErr;
@@ -99,7 +99,7 @@ MgErr FPArrToPath(OrNull<LStrArrayHandle> names, Bool32 relative, OrNull<Path> p
     return path ? OrNotAPath(CodeOf([&] { FArrToPath(names, relative > 0, path); }), path) : kArgErr;
 }
 
-MgErr FPPathType(OrNull<ConstPath> path, OrNull<PathCode*> type)
+MgErr FPPathType(OrNull<ConstPath> path, PathCode* type)
 {
     if (!type)
         return kArgErr;
@@ -120,7 +120,7 @@ MgErr FPKQLib(OrNull<Path> path) { return SpecialFolder(1, path); }
 MgErr FPDefaultFolder(OrNull<Path> path) { return SpecialFolder(21, path); }
 MgErr FPTmpDir(OrNull<Path> path) { return path ? OrNotAPath(FTmpDir(&path), path) : kArgErr; }
 
-MgErr FPKQPath(OrNull<ConstPath> unitPath, OrNull<Path> result)
+MgErr FPKQPath(OrNull<ConstPath> unitPath, Path result)
 {
     if (!result)
         return kArgErr;

@@ -57,12 +57,12 @@ TDR GetProbeDataType(const TDR& type, OrNull<const void*> value)
     return actual;
 }
 
-MgErr CopyProbeValue(const TDR& type, OrNull<const void*> value, const TDR& shownType, OrNull<void*> shown)
+MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown)
 {
     return CodeOf([&] { return type == shownType ? type.CopyData(value, shown, nullptr, 0) : type.CopyDataConvert(shownType, value, shown, 0); });
 }
 
-MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType, OrNull<void*> shown)
+MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType, void* shown)
 {
     const TDR actual = GetProbeDataType(type, value);
     if (actual == shownType)

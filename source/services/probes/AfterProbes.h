@@ -20,8 +20,8 @@ const void* GetProbedValue(OrNull<DataSpace*> dataSpace, int32_t signal, bool ke
 // Of a value of a class, that of the class that it really has.
 TDR GetProbeDataType(const TDR& type, OrNull<const void*> value);
 // Into a datum of any type that the value can be converted to.
-[[nodiscard]] MgErr CopyProbeValue(const TDR& type, OrNull<const void*> value, const TDR& shownType, OrNull<void*> shown);
+[[nodiscard]] MgErr CopyProbeValue(const TDR& type, const void* value, const TDR& shownType, void* shown);
 // What a probe shows of it, whose type says how: a queue also as its name, a value of a class also as a cluster. The probed unit's
 // application knows them.
 [[nodiscard]] MgErr ConvertForProbe(const TDR& type, OrNull<const void*> value, OrNull<const Gexon*> probed, const TDR& shownType,
-                                    OrNull<void*> shown);
+                                    void* shown);

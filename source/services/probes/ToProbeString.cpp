@@ -15,7 +15,7 @@
 static constexpr uint32_t kLongestText = 4096;
 
 // Refnums are looked up in the probed unit's application.
-static MgErr Print(const TDR& type, const void* data, OrNull<const Gexon*> probed, OrNull<std::string*> text)
+static MgErr Print(const TDR& type, const void* data, OrNull<const Gexon*> probed, std::string* text)
 {
     const TDP::TDPrint* const printer = TDP::TDPrint::GetSingletonInstance();
     if (!printer)
@@ -37,7 +37,7 @@ static std::string TextForOtherUnits()
     return gMGApp && !RGetStringToStdString(gMGApp->GetJQRsrcFileRefNum(), &text, kOnlyInProbes) ? text : std::string();
 }
 
-MgErr GetToProbeString(const Gexon* unit, OrNull<const DSTM*> types, int32_t typeIndex, OrNull<const void*> data, Bool32 print,
+MgErr GetToProbeString(const Gexon* unit, const DSTM* types, int32_t typeIndex, const void* data, Bool32 print,
                        OrNull<LStrHandle*> text)
 {
     if (!IsSmartProbe(unit)) {

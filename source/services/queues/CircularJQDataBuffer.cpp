@@ -107,7 +107,7 @@ void CircularJQDataBuffer::Replace(void* datum, bool atBack)
         m_read = m_write = Next(m_write);
 }
 
-MgErr CircularJQDataBuffer::Insert(OrNull<void*> datum, bool atBack, OrNull<uint8_t*> overflow)
+MgErr CircularJQDataBuffer::Insert(void* datum, bool atBack, OrNull<uint8_t*> overflow)
 {
     if (!datum) {
         DBG_REPORT(kDWarn, "Element to add is a required input.");

@@ -25,7 +25,7 @@ public:
     [[nodiscard]] MgErr HaveSlots() { return m_capacity ? kNoErr : Grow(-1); }
     // The caller's datum then holds what the slot held; it is the caller's to release. With an overflow flag the buffer
     // takes the element even when it is full, as a lossy one does, and sets the flag. kBufferFullErr; kMemErr
-    [[nodiscard]] MgErr Insert(OrNull<void*> datum, bool atBack, OrNull<uint8_t*> overflow = nullptr);
+    [[nodiscard]] MgErr Insert(void* datum, bool atBack, OrNull<uint8_t*> overflow = nullptr);
     // The front element; with copy it stays. kBufferEmptyErr; the error of the copy. Null: the element is dropped.
     [[nodiscard]] MgErr Remove(OrNull<void*> destination, bool copy);
     // All, as an array in place of the old one. kBufferEmptyErr: an empty array. Else a failure keeps the elements here.

@@ -20,7 +20,7 @@ template <class Call> MgErr WithFactory(OrNull<MechFactory*> factory, uint32_t r
     return factory && refnum ? call(*factory) : kArgErr;
 }
 
-inline MgErr TimeOutOf(OrNull<MechFactory*> factory, SynchRec MechUnit::*list, OrNull<RelaunchData*> record)
+inline MgErr TimeOutOf(OrNull<MechFactory*> factory, SynchRec MechUnit::*list, RelaunchData* record)
 {
     if (!record)
         return kArgErr;

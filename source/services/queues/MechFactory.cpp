@@ -136,7 +136,7 @@ void MechFactory::Make(const Name& name, const TDR& type, uint32_t* refnum, int3
 }
 
 MgErr MechFactory::ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-                              OrNull<uint32_t*> refnum, int32_t limitOrNone, bool lossy)
+                              uint32_t* refnum, int32_t limitOrNone, bool lossy)
 {
     if (isNew)
         *isNew = 0;

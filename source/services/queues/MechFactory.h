@@ -60,7 +60,7 @@ public:
 
     // The refnum ends with the program that obtained it. After an error it is 0. isNew may be null.
     [[nodiscard]] MgErr ObtainMech(OrNull<QElement*> clump, OrNull<LStrHandle> name, const TDR& type, bool create, OrNull<uint8_t*> isNew,
-                                   OrNull<uint32_t*> refnum, int32_t limitOrNone, bool lossy);
+                                   uint32_t* refnum, int32_t limitOrNone, bool lossy);
     // With force, all refnums of the unit. Outputs may be null; the elements are those left, or copies if the unit lives on.
     MgErr ReleaseMech(OrNull<const QElement*> clump, uint32_t refnum, bool force, const TDR& typeOrNone, OrNull<void*> elements,
                       OrNull<LStrHandle*> name);
@@ -69,7 +69,7 @@ public:
 
     // These three give kCompletedErr, 0 when the clump has to wait, or an error, after which nothing has changed. Once the
     // clump waits, it may already run again on another thread: its record, destination and pointers are no longer the caller's.
-    [[nodiscard]] MgErr InsertMech(const MechCall& call, QueuePlace position, OrNull<void*> datum, OrNull<uint8_t*> overflow);
+    [[nodiscard]] MgErr InsertMech(const MechCall& call, QueuePlace position, void* datum, OrNull<uint8_t*> overflow);
     [[nodiscard]] MgErr FetchMech(const MechCall& call, OrNull<void*> destination, const SeenNotification& seen);
     [[nodiscard]] MgErr WaitForMany(const MechCall& call, const ManyWait& wait);
 

@@ -7,8 +7,8 @@
 #include "services/queues/QueuesAndNotifiersService.h"
 #include "types/kinds/containers/ArrayData.h"
 
-MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, Bool32 create,
-                     OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, void* unused)
+MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, TrueIfOne create,
+                     OrNull<uint8_t*> isNew, uint32_t* refnum, void* unused)
 {
     if (!g_NMF) {
         DBG_REPORT(kDWarn, "notifiermechfactory not initialized. Why?");
@@ -118,7 +118,7 @@ static SeqCountMap* HistoryIn(SeqCountMap** history)
 }
 
 MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
-                           Bool32 ignorePrevious, OrNull<SeqCountMap**> history)
+                           Bool32 ignorePrevious, SeqCountMap** history)
 {
     if (!history)
         return kFailureErr;
@@ -145,7 +145,7 @@ int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history)
     return 0;
 }
 
-static MgErr WaitForAny(const MechCall& call, int32_t count, OrNull<const uint32_t*> refnums, OrNull<Int32ArrayHandle> keys, ManyWait wait)
+static MgErr WaitForAny(const MechCall& call, int32_t count, const uint32_t* refnums, OrNull<Int32ArrayHandle> keys, ManyWait wait)
 {
     if (!call.record || !refnums || count < 1)
         return kArgErr;
@@ -157,7 +157,7 @@ static MgErr WaitForAny(const MechCall& call, int32_t count, OrNull<const uint32
     return g_NMF ? g_NMF->WaitForMany(call, wait) : kArgErr;
 }
 
-MgErr NotifierWaitMany(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                        UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, OrNull<Int32ArrayHandle> keys,
                        Int32ArrayHandle* refnumsOut)
 {
@@ -165,7 +165,7 @@ MgErr NotifierWaitMany(QElement* clump, OrNull<const uint32_t*> refnums, int32_t
                       {{}, TypeAt(map, typeIndex), notifications, refnumsOut, ignorePrevious != 0, lastSeen, nullptr});
 }
 
-MgErr NotifierWaitManyWithHist(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
+MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
                                int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<SeqCountMap**> history,
                                OrNull<Int32ArrayHandle> keys, Int32ArrayHandle* refnumsOut)
 {
@@ -180,7 +180,7 @@ MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM
     return WithFactory(g_NMF, refnum, [=](MechFactory& notifiers) { return notifiers.FlushMech(clump, refnum, TypeAt(map, typeIndex), notification); });
 }
 
-MgErr NotifierTimeout(OrNull<RelaunchData*> record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }
+MgErr NotifierTimeout(RelaunchData* record) { return TimeOutOf(g_NMF, &MechUnit::readers, record); }
 
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence)
 {

@@ -6,8 +6,8 @@
 
 class DSTM;
 
-MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, Bool32 create,
-                     OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, void* unused);
+MgErr NotifierObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, TrueIfOne create,
+                     OrNull<uint8_t*> isNew, uint32_t* refnum, void* unused);
 MgErr NotifierRelease1(OrNull<QElement*> clump, uint32_t refnum, Bool32 destroy, OrNull<void*> notification, OrNull<const DSTM*> map,
                        int32_t typeIndex, OrNull<LStrHandle*> name, OrNull<void*> unused);
 MgErr NotifierStatus(OrNull<QElement*> clump, uint32_t refnum, OrNull<LStrHandle*> name, OrNull<int32_t*> pendingReaders, OrNull<const DSTM*> map,
@@ -20,22 +20,22 @@ MgErr NotifierWait(QElement* clump, uint32_t refnum, OrNull<void*> destination, 
                    Bool32 ignorePrevious, OrNull<uint32_t*> lastSeen);
 // For a node that may get another notifier each time: it has a number for each.
 MgErr NotifierWaitWithHist(QElement* clump, uint32_t refnum, OrNull<void*> destination, int32_t timeoutMs, RelaunchData* record, Bool32 preview,
-                           Bool32 ignorePrevious, OrNull<SeqCountMap**> history);
+                           Bool32 ignorePrevious, SeqCountMap** history);
 int32_t SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, OrNull<SeqCountMap**> history);
 int32_t UninitSeqCountMap(OrNull<SeqCountMap**> history);
 
 // Whatever has not been seen of several notifiers, or the next one of them. keys holds their refnums as long as the clump waits.
-MgErr NotifierWaitMany(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
+MgErr NotifierWaitMany(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map, int32_t typeIndex,
                        UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, uint32_t* lastSeen, OrNull<Int32ArrayHandle> keys,
                        Int32ArrayHandle* refnumsOut);
-MgErr NotifierWaitManyWithHist(QElement* clump, OrNull<const uint32_t*> refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
+MgErr NotifierWaitManyWithHist(QElement* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, OrNull<const DSTM*> map,
                                int32_t typeIndex, UHandle* notifications, RelaunchData* record, uint8_t ignorePrevious, OrNull<SeqCountMap**> history,
                                OrNull<Int32ArrayHandle> keys, Int32ArrayHandle* refnumsOut);
 // Takes the notification back; without one, the output gets the type's default value.
 MgErr NotifierCancel(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> map, int32_t typeIndex, OrNull<void*> notification, void* unused);
 
 // The time-out routine of records; and for a wait for several, to take its record off the list of each.
-MgErr NotifierTimeout(OrNull<RelaunchData*> record);
+MgErr NotifierTimeout(RelaunchData* record);
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, uint32_t occurrence);
 
 int32_t IsNotifierRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t unused);

@@ -56,7 +56,7 @@ static std::string Describe(const TDR& type, const JQContext* context, uint32_t 
     return (text.empty() ? TextOf(kNoName) : text) + count + number;
 }
 
-MgErr CopyDSMechToStringForProbe(const TDR& type, OrNull<const JQContext*> context, OrNull<const void*> value, OrNull<void*> string)
+MgErr CopyDSMechToStringForProbe(const TDR& type, OrNull<const JQContext*> context, const void* value, void* string)
 {
     if (!value || !string)
         return kArgErr;

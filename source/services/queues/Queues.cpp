@@ -3,8 +3,8 @@
 #include "services/queues/MechCalls.h"
 #include "services/queues/QueuesAndNotifiersService.h"
 
-MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, Bool32 create,
-                  OrNull<uint8_t*> isNew, OrNull<uint32_t*> refnum, int32_t limitOrNone, void* unused)
+MgErr QueueObtain(OrNull<QElement*> clump, OrNull<LStrHandle*> name, OrNull<const DSTM*> map, int32_t typeIndex, TrueIfOne create,
+                  OrNull<uint8_t*> isNew, uint32_t* refnum, int32_t limitOrNone, void* unused)
 {
     if (!g_QMF) {
         DBG_REPORT(kDWarn, "queuemechfactory not initialized. Why?");
@@ -48,7 +48,7 @@ MgErr QueueEnqueue(QElement* clump, uint32_t refnum, QueuePlace place, OrNull<vo
     return WithFactory(g_QMF, refnum, [&](MechFactory& queues) { return queues.InsertMech(call, place, datum, nullptr); });
 }
 
-MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, OrNull<void*> datum, OrNull<uint8_t*> overflow, void* unused)
+MgErr QueueLossyEnqueue(QElement* clump, uint32_t refnum, void* datum, OrNull<uint8_t*> overflow, void* unused)
 {
     uint8_t unwanted;
     if (!overflow) {
@@ -78,8 +78,8 @@ MgErr QueueFlush(OrNull<QElement*> clump, uint32_t refnum, OrNull<const DSTM*> m
     return WithFactory(g_QMF, refnum, [=](MechFactory& queues) { return queues.FlushMech(clump, refnum, TypeAt(map, typeIndex), elements); });
 }
 
-MgErr QueueTimeoutRead(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
-MgErr QueueTimeoutWrite(OrNull<RelaunchData*> record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
+MgErr QueueTimeoutRead(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::readers, record); }
+MgErr QueueTimeoutWrite(RelaunchData* record) { return TimeOutOf(g_QMF, &MechUnit::writers, record); }
 
 int32_t IsQueueRefNum(OrNull<JQContext*> context, int32_t refnum, int32_t)
 {

@@ -134,7 +134,7 @@ static bool TakesTheElement(uint32_t occurrence, RelaunchData* record)
 }
 
 // The first one isn't among them: he is woken first, and gets his copy then.
-MgErr SynchRec::CopyAhead(const ElementType& type, OrNull<const void*> datum, Copies* copies)
+MgErr SynchRec::CopyAhead(const ElementType& type, const void* datum, Copies* copies)
 {
     return CodeOf([&]() -> MgErr {
         for (Iterator waiter = First(); waiter != m_waiters.end() && !TakesTheElement(waiter->occurrence, waiter->record); ++waiter) {

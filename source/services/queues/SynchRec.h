@@ -39,7 +39,7 @@ private:
     using Copies = std::map<uint32_t, TempDatum>;  // by their waiter's occurrence
 
     int32_t LetNextIn(uint32_t refnum);
-    MgErr CopyAhead(const ElementType& type, OrNull<const void*> datum, Copies* copies);
+    MgErr CopyAhead(const ElementType& type, const void* datum, Copies* copies);
     MgErr GiveToNext(const ElementType& type, void* datum, uint32_t sequence, uint32_t ownRefnum, std::span<const uint32_t> refnums);
 
     struct Waiter {

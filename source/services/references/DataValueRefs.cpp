@@ -124,14 +124,14 @@ static MgErr Delete(DSHeader* header, uint32_t refnum, OrNull<void*> value, cons
     return kNoErr;
 }
 
-MgErr DeleteDataValueReference(DSHeader* header, OrNull<uint32_t*> refnum, OrNull<void*> value, int32_t typeIndex)
+MgErr DeleteDataValueReference(DSHeader* header, uint32_t* refnum, OrNull<void*> value, int32_t typeIndex)
 {
     if (!refnum || !*refnum)
         return kBadDataValueRefErr;
     return Delete(header, std::exchange(*refnum, 0), value, TypeAt(header, typeIndex));
 }
 
-MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, OrNull<const uint32_t*> refnum, int32_t typeIndex)
+MgErr DataValueReferenceCheckValidityOfDowncast(DSHeader* header, const uint32_t* refnum, int32_t typeIndex)
 {
     if (!refnum || !*refnum)
         return kBadDataValueRefErr;

@@ -35,7 +35,7 @@ PathRef ScriptServerFolder()
     return folder;
 }
 
-static MgErr LoadServer(const LinkIdentity& identity, OrNull<ExtLib_t**> library)
+static MgErr LoadServer(const LinkIdentity& identity, ExtLib_t** library)
 {
     return CodeOf([&] {
         PathRef file = ScriptServerFolder();

@@ -17,7 +17,7 @@ MgErr PrintValues(OrNull<LStrHandle> format, int32_t count, OrNull<int32_t*> fai
     return FormatValues(arguments, *checked, toFile, text);
 }
 
-MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, OrNull<LStrHandle*> output, int32_t count, OrNull<int32_t*> failIndex,
+MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, LStrHandle* output, int32_t count, OrNull<int32_t*> failIndex,
                       OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap)
 {
     if (!output) {
@@ -44,8 +44,8 @@ std::string_view DefaultFormatOf(const TDR& type)
     return kind == kStringValue || kind == kSubStringValue || kind == kRefnumValue ? "%s" : "%g";
 }
 
-MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* datum,
-                   int32_t formatLength, const uint8_t* format, OrNull<LStrHandle*> result)
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
+                   int32_t formatLength, const uint8_t* format, LStrHandle* result)
 {
     if (!typeMap || !result)
         return kArgErr;
@@ -119,7 +119,7 @@ MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull
     return err;
 }
 
-MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
+MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
                   OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference)
 {
     if (!typeMap)

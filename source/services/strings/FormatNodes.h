@@ -7,12 +7,12 @@
 #include "text/strings/LString.h"
 
 // The text follows the initial one, which may be in the output's own handle. After an error the output is empty.
-MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, OrNull<LStrHandle*> output, int32_t count, OrNull<int32_t*> failIndex,
+MgErr DoStrPrintfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> initial, LStrHandle* output, int32_t count, OrNull<int32_t*> failIndex,
                       OrNull<const ArgumentRecord*> arguments, OrNull<const DSTM*> typeMap);
 
 // The prefix and one value. What a format does not understand is text.
-MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, OrNull<const DSTM*> typeMap, int32_t typeIndex, const void* datum,
-                   int32_t formatLength, const uint8_t* format, OrNull<LStrHandle*> result);
+MgErr FormatConcat(int32_t prefixLength, const uint8_t* prefix, const DSTM* typeMap, int32_t typeIndex, const void* datum,
+                   int32_t formatLength, const uint8_t* format, LStrHandle* result);
 
 // For values that stand alone: "%s" for texts, else "%g".
 std::string_view DefaultFormatOf(const TDR& type);
@@ -26,7 +26,7 @@ MgErr DoStrScanfNode(OrNull<LStrHandle> format, OrNull<LStrHandle> input, OrNull
                      OrNull<const DSTM*> typeMap);
 
 // One value; the rest of the text goes where StoreRestOfString puts it.
-MgErr FormatStrip(int32_t length, const uint8_t* text, OrNull<const DSTM*> typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
+MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* typeMap, int32_t typeIndex, OrNull<const void*> byDefault,
                   OrNull<void*> output, int32_t formatLength, const uint8_t* format, OrNull<void*> rest, Bool32 restByReference);
 
 // What the nodes for strings and those for files have in common. The program's format is checked first.

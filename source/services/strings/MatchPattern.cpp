@@ -299,7 +299,7 @@ int32_t Matcher::MatchAt(int32_t at)
 
 }  // namespace
 
-MgErr MakePattern(int32_t length, const uint8_t* pattern, OrNull<LStrHandle*> compiled)
+MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled)
 {
     if (!compiled) {
         DBG_REPORT(kDWarnInternal, "MakePat: no result ptr?");

@@ -13,7 +13,7 @@ using MatchPieces = int32_t;
 enum CharacterClass : int32_t { kNoClass, kControlClass, kSpaceClass, kDigitClass, kUpperClass, kLowerClass, kPunctClass };
 CharacterClass LexClass(uint8_t c);  // kNoClass from 128 on
 
-MgErr MakePattern(int32_t length, const uint8_t* pattern, OrNull<LStrHandle*> compiled);
+MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled);
 
 // Looks from the offset on; a match starts before the end of the text. The pieces go where StoreRestOfString puts them: byReference has a
 // bit for each. Without a match the whole text is before it and *offsetPast becomes -1. The time grows with the length of the text times

@@ -410,7 +410,7 @@ std::string InsertEverywhere(std::string_view string, std::string_view text)
 }  // namespace
 
 MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, const char* subject, int32_t subjectLength, bool caseInsensitive,
-                            bool multiline, int32_t startOffset, OrNull<Int32ArrayHandle*> offsets)
+                            bool multiline, int32_t startOffset, Int32ArrayHandle* offsets)
 {
     if (!offsets)
         return kArgErr;
@@ -430,7 +430,7 @@ MgErr RegExpCompileAndMatch(OrNull<const char*> pattern, int32_t patternLength, 
 }
 
 MgErr MatchRegExp(OrNull<LStrHandle> pattern, OrNull<LStrHandle> subject, bool caseInsensitive, bool multiline, bool literal, int32_t startOffset,
-                  OrNull<Int32ArrayHandle*> offsets)
+                  Int32ArrayHandle* offsets)
 {
     const std::string escaped = literal ? Escaped(ViewOf(pattern)) : std::string();
     const std::string_view used = literal ? escaped : ViewOf(pattern), text = ViewOf(subject);
@@ -584,7 +584,7 @@ static MgErr ReplaceMatches(std::string_view pattern, std::string_view replaceme
     return err;
 }
 
-MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, OrNull<LStrHandle*> string, Bool32 caseInsensitive, Bool32 multiline,
+MgErr RegExpReplace(OrNull<LStrHandle> pattern, OrNull<LStrHandle> replacement, LStrHandle* string, Bool32 caseInsensitive, Bool32 multiline,
                     Bool32 literal, int32_t startOffset, Bool32 replaceAll, OrNull<int32_t*> replacements, OrNull<int32_t*> past)
 {
     int32_t count = 0, next = -1;

@@ -156,7 +156,7 @@ static void PutXStr(OrNull<LStrHandle> source, uint8_t* to, int32_t length, bool
         to[length] = 0;
 }
 
-MgErr LStrToXStr(OrNull<LStrHandle> source, OrNull<void*> destination, XStrFlag flags)
+MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags)
 {
     if (!destination)
         return kArgErr;

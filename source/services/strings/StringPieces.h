@@ -53,7 +53,7 @@ MgErr LocaleAwareStringArraySort(OrNull<uint8_t*> elements, int32_t count, int32
 // X strings are C strings or Pascal strings. They lie in a handle or behind a pointer.
 enum XStrFlag : int32_t { kXStrPlain = 0, kXStrPascal = 1, kXStrPointer = 2 };
 FLAGS(XStrFlag)
-MgErr LStrToXStr(OrNull<LStrHandle> source, OrNull<void*> destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
+MgErr LStrToXStr(OrNull<LStrHandle> source, void* destination, XStrFlag flags);  // Pascal strings are cut at 255 characters
 MgErr XStrToLStr(OrNull<void*> source, OrNull<LStrHandle*> destination, XStrFlag flags);
 // The X string is what the other string holds. Only the first flag has a meaning here.
 MgErr LStrToInnerLStrXStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination, XStrFlag flags);

@@ -318,7 +318,7 @@ std::string_view Tokenizer::Read(const uint8_t* start, int32_t* index, const uin
 static bool IsCacheOf(const TokenizeCache& cache) { return cache.operatorOrder && cache.delimiterOrder && cache.firstWithByte; }
 
 MgErr TokenizeString(const uint8_t* text, int32_t length, OrNull<LStrArrayHandle*> delimiters, OrNull<LStrArrayHandle> operators,
-                     OrNull<int32_t*> offset, Bool32 emptyTokens, OrNull<LStrHandle*> token, OrNull<int32_t*> tokenIndex,
+                     int32_t* offset, Bool32 emptyTokens, OrNull<LStrHandle*> token, OrNull<int32_t*> tokenIndex,
                      OrNull<TokenizeCache*> cache)
 {
     if (!offset || length < 0)

@@ -218,7 +218,7 @@ static void FillRandomly(uint8_t* data, uint32_t size)
     }
 }
 
-MgErr VNTGenerateRandomData(OrNull<UHandle*> array, int32_t count, int32_t eltSize)
+MgErr VNTGenerateRandomData(UHandle* array, int32_t count, int32_t eltSize)
 {
     const int64_t total = int64_t(count) * eltSize + int64_t(sizeof count);
     if (!array || count < 0 || eltSize < 0 || total > UINT32_MAX)

@@ -42,4 +42,4 @@ MgErr VNTGetAsynchronousReadStatus();
 MgErr VNTAdvFileAsyncRead();
 
 // For outside code: an array of bytes for so many elements, with random contents. One of that size stays as it is.
-extern "C" MgErr VNTGenerateRandomData(OrNull<UHandle*> array, int32_t count, int32_t eltSize);
+extern "C" MgErr VNTGenerateRandomData(UHandle* array, int32_t count, int32_t eltSize);

@@ -16,7 +16,7 @@ static MgErr FillArrayInfo(const TDRArrayBase& type, JqVariant** elementType, UH
     });
 }
 
-MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, OrNull<JqVariant**> elementType, OrNull<UHandle*> dimSizes)
+MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, JqVariant** elementType, UHandle* dimSizes)
 {
     if (const MgErr err = NeedArray(dimSizes, sizeof(int32_t)))
         return err;
@@ -28,7 +28,7 @@ MgErr GVariantTDR_GetArrayInfo(OrNull<JqVariant**> slot, OrNull<JqVariant**> ele
     return OrEmpty(elementType, err);
 }
 
-MgErr GVariantTDR_GetColumnVectorInfo(OrNull<JqVariant**> slot, OrNull<uint8_t*> isColumnVector)
+MgErr GVariantTDR_GetColumnVectorInfo(OrNull<JqVariant**> slot, uint8_t* isColumnVector)
 {
     const TDRArrayBase type(TypeInSlot(slot));
     if (!isColumnVector || !type)
@@ -62,7 +62,7 @@ MgErr GVariantTDR_ModifyArray(OrNull<JqVariant**> slot, OrNull<JqVariant**> elem
     }));
 }
 
-MgErr GVariantTDR_ModifyColumnVector(OrNull<JqVariant**> slot, Bool32 isColumnVector)
+MgErr GVariantTDR_ModifyColumnVector(JqVariant** slot, Bool32 isColumnVector)
 {
     if (!slot)
         return kArgErr;
@@ -76,7 +76,7 @@ MgErr GVariantTDR_ModifyColumnVector(OrNull<JqVariant**> slot, Bool32 isColumnVe
 
 // -- Clusters
 
-MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, OrNull<UHandle*> elements)
+MgErr GVariantTDR_GetClusterInfo(OrNull<JqVariant**> slot, UHandle* elements)
 {
     if (const MgErr err = NeedArray(elements, sizeof(JqVariant*)))
         return err;
@@ -101,7 +101,7 @@ MgErr GVariantTDR_ModifyCluster(OrNull<JqVariant**> slot, OrNull<UHandle*> eleme
 
 // -- Measurement data
 
-MgErr GVariantTDR_GetMDTInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> flavor, OrNull<JqVariant**> waveType)
+MgErr GVariantTDR_GetMDTInfo(OrNull<JqVariant**> slot, int16_t* flavor, JqVariant** waveType)
 {
     if (!HoldsVariant(slot) || !flavor || !waveType)
         return kArgErr;

@@ -5,7 +5,7 @@
 
 static MgErr CopyPart(const std::string& part, OrNull<LStrHandle*> text) { return SetLStrHandleText(text, part.data(), int32_t(part.size())); }
 
-MgErr GVariantTDR_GetJQClassInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<UHandle*> nameParts)
+MgErr GVariantTDR_GetJQClassInfo(OrNull<JqVariant**> slot, LStrHandle* className, UHandle* nameParts)
 {
     if (!HoldsVariant(slot) || !className || !nameParts)
         return kArgErr;
@@ -26,8 +26,8 @@ MgErr GVariantTDR_GetJQClassInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> c
 }
 
 MgErr GVariantTDR_GetUserDefinedClassRelationship(OrNull<const char*> className1, OrNull<const char*> kindName1, OrNull<const char*> className2,
-                                                  OrNull<const char*> kindName2, OrNull<Bool32*> isSameClass, OrNull<Bool32*> secondIsAncestor,
-                                                  OrNull<Bool32*> firstIsAncestor)
+                                                  OrNull<const char*> kindName2, Bool32* isSameClass, Bool32* secondIsAncestor,
+                                                  Bool32* firstIsAncestor)
 {
     if (!isSameClass || !secondIsAncestor || !firstIsAncestor)
         return kArgErr;

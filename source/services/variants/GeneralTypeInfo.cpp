@@ -17,7 +17,7 @@ static MgErr CopyTypedef(const TDRTypedef& typedefAttr, TypedefInfo* info)
     return err ? kMemErr : kNoErr;
 }
 
-MgErr GVariantTDR_GetInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> typeCode, OrNull<LStrHandle*> label, OrNull<TypedefInfo*> typedefInfo)
+MgErr GVariantTDR_GetInfo(JqVariant** slot, int16_t* typeCode, LStrHandle* label, TypedefInfo* typedefInfo)
 {
     if (!slot || !typeCode || !label || !typedefInfo)
         return kArgErr;
@@ -34,7 +34,7 @@ MgErr GVariantTDR_GetInfo(OrNull<JqVariant**> slot, OrNull<int16_t*> typeCode, O
     return err;
 }
 
-MgErr GVariantTDR_GetTypedefPath(OrNull<JqVariant**> slot, OrNull<Path*> path)
+MgErr GVariantTDR_GetTypedefPath(JqVariant** slot, Path* path)
 {
     if (!slot || !path)
         return kArgErr;
@@ -44,7 +44,7 @@ MgErr GVariantTDR_GetTypedefPath(OrNull<JqVariant**> slot, OrNull<Path*> path)
 
 int32_t GVariantTDR_ContainsTypeDef(OrNull<JqVariant**> slot) { return TypeInSlot(slot).ContainsTypedef(); }
 
-MgErr GVariantTDR_DisconnectFromTypeDef(OrNull<JqVariant**> slot)
+MgErr GVariantTDR_DisconnectFromTypeDef(JqVariant** slot)
 {
     if (!slot)
         return kArgErr;
@@ -57,7 +57,7 @@ MgErr GVariantTDR_DisconnectFromTypeDef(OrNull<JqVariant**> slot)
     });
 }
 
-MgErr GVariantTDR_GetGenericity(OrNull<JqVariant**> slot, OrNull<Bool32*> isGeneric, OrNull<Bool32*> isSemiGeneric)
+MgErr GVariantTDR_GetGenericity(JqVariant** slot, Bool32* isGeneric, Bool32* isSemiGeneric)
 {
     if (!slot || !isGeneric || !isSemiGeneric)
         return kArgErr;
@@ -67,7 +67,7 @@ MgErr GVariantTDR_GetGenericity(OrNull<JqVariant**> slot, OrNull<Bool32*> isGene
     return kNoErr;
 }
 
-MgErr GVariantTDR_ModifyGenericity(OrNull<JqVariant**> slot, Bool32 generic)
+MgErr GVariantTDR_ModifyGenericity(JqVariant** slot, Bool32 generic)
 {
     if (!slot)
         return kArgErr;

@@ -41,7 +41,7 @@ static uint64_t FixedPointFor(uint64_t draw, const TDFixedPointImp& td, JqVarian
     return first + (count ? draw % count : 0);
 }
 
-MgErr GetRandomValueForNumeric(const TDR& type, OrNull<unsigned long long*> value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
+MgErr GetRandomValueForNumeric(const TDR& type, unsigned long long* value, OrNull<JqVariant**> lower, OrNull<JqVariant**> upper)
 {
     if (!value)
         return kArgErr;

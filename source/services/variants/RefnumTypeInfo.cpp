@@ -18,8 +18,8 @@ static TDR TypeOfClass(int32_t classCode, const TDR& contained)
     }
 }
 
-MgErr GVariantTDR_GetRefnumInfo(OrNull<JqVariant**> slot, OrNull<RefnumKind*> kind, OrNull<int32_t*> classId, OrNull<JqVariant**> containedType,
-                                OrNull<LStrHandle*> name)
+MgErr GVariantTDR_GetRefnumInfo(OrNull<JqVariant**> slot, RefnumKind* kind, int32_t* classId, JqVariant** containedType,
+                                LStrHandle* name)
 {
     if (!HoldsVariant(slot) || !kind || !classId || !containedType || !name)
         return kArgErr;

@@ -16,7 +16,7 @@ MgErr OrEmpty(OrNull<JqVariant**> slot, MgErr err)
     return err;
 }
 
-MgErr NeedArray(OrNull<UHandle*> array, uint32_t elementSize)
+MgErr NeedArray(UHandle* array, uint32_t elementSize)
 {
     if (!array)
         return kArgErr;

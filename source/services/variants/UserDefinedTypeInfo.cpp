@@ -37,8 +37,8 @@ static MgErr CopyNames(const TDRIOBaseDAZu& id, OrNull<LStrHandle*> className, O
     return err ? err : CopyName(id.GetIOClassName(), className);
 }
 
-MgErr GVariantTDR_GetUserDefinedRefnumInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<LStrHandle*> kindName,
-                                           OrNull<JqVariant**> userData)
+MgErr GVariantTDR_GetUserDefinedRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName,
+                                           JqVariant** userData)
 {
     if (!slot || !className || !kindName || !userData)
         return kArgErr;
@@ -70,8 +70,8 @@ template <class Writable, class Work> static MgErr ChangeRefnumType(JqVariant** 
     });
 }
 
-MgErr GVariantTDR_ModifyUserDefinedRefnum(OrNull<JqVariant**> slot, OrNull<const char*> className, OrNull<const char*> kindName,
-                                          OrNull<JqVariant**> userData)
+MgErr GVariantTDR_ModifyUserDefinedRefnum(JqVariant** slot, OrNull<const char*> className, OrNull<const char*> kindName,
+                                          JqVariant** userData)
 {
     if (!slot || !userData)
         return kArgErr;
@@ -83,7 +83,7 @@ MgErr GVariantTDR_ModifyUserDefinedRefnum(OrNull<JqVariant**> slot, OrNull<const
 
 // -- Tags
 
-MgErr GVariantTDR_GetUserDefinedTagInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> tagClass, OrNull<JqVariant**> tagData)
+MgErr GVariantTDR_GetUserDefinedTagInfo(JqVariant** slot, LStrHandle* tagClass, JqVariant** tagData)
 {
     if (!slot || !tagClass || !tagData)
         return kArgErr;
@@ -94,7 +94,7 @@ MgErr GVariantTDR_GetUserDefinedTagInfo(OrNull<JqVariant**> slot, OrNull<LStrHan
     return OrEmptyAll(err, {tagClass}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTag(OrNull<JqVariant**> slot, OrNull<const char*> tagClass, OrNull<JqVariant**> tagData)
+MgErr GVariantTDR_ModifyUserDefinedTag(JqVariant** slot, OrNull<const char*> tagClass, JqVariant** tagData)
 {
     if (!slot || !tagData)
         return kArgErr;
@@ -106,8 +106,8 @@ MgErr GVariantTDR_ModifyUserDefinedTag(OrNull<JqVariant**> slot, OrNull<const ch
 
 // -- Refnums that are tags
 
-MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(OrNull<JqVariant**> slot, OrNull<LStrHandle*> className, OrNull<LStrHandle*> kindName,
-                                              OrNull<JqVariant**> tagData)
+MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(JqVariant** slot, LStrHandle* className, LStrHandle* kindName,
+                                              JqVariant** tagData)
 {
     if (!slot || !className || !kindName || !tagData)
         return kArgErr;
@@ -118,8 +118,8 @@ MgErr GVariantTDR_GetUserDefinedTagRefnumInfo(OrNull<JqVariant**> slot, OrNull<L
     return OrEmptyAll(err, {className, kindName}, tagData);
 }
 
-MgErr GVariantTDR_ModifyUserDefinedTagRefnum(OrNull<JqVariant**> slot, OrNull<const char*> className, OrNull<const char*> kindName,
-                                             OrNull<JqVariant**> tagData)
+MgErr GVariantTDR_ModifyUserDefinedTagRefnum(JqVariant** slot, OrNull<const char*> className, OrNull<const char*> kindName,
+                                             JqVariant** tagData)
 {
     if (!slot || !tagData)
         return kArgErr;

@@ -21,7 +21,7 @@ static uint64_t RoundForDigits(uint64_t fraction, int32_t digits)
     return fraction + addend < fraction ? fraction : fraction + addend;
 }
 
-MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, OrNull<JQSubString*> text)
+MgErr FractionToDecimalDigits(uint64_t fraction, int32_t digits, JQSubString* text)
 {
     if (!text || digits < 0 || digits > INT32_MAX - 2)
         return kArgErr;

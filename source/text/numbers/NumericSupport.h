@@ -3,8 +3,8 @@
 #include "core/Types.h"
 #include <cstdint>
 
-using NumberBase = int32_t;     // to write a number: 2, 8, 10 or 16
-using AnyNumberBase = int32_t;  // to read one: 2 to 36
+using Radix = int32_t;     // to write a number: 2, 8, 10 or 16
+using AnyRadix = int32_t;  // to read one: 2 to 36
 
 // Callers keep flags above the low four bits, so every function here looks at those four only.
 // In memory the extended types are doubles; a complex value is its real part, then its imaginary part.

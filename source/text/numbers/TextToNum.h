@@ -19,14 +19,14 @@ extern "C" {
 // Blanks, one sign (not in the UInt forms), then digits; above base 10 letters of either case are digits.
 // Without any digit, and for a base that isn't 2 to 36, the result is 0. In other bases than 10 a signed type is read as the unsigned one of its size.
 // What is too large gives the largest value (with a minus the smallest); 8 and 16 bits are pinned to their range.
-int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyNumberBase base);
-uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyNumberBase base);
-int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyNumberBase base);
-uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyNumberBase base);
-int32_t StreamToInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyNumberBase base);
-uint32_t StreamToUInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyNumberBase base);
-int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyNumberBase base);
-uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyNumberBase base);
+int32_t StrToInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
+uint32_t StrToUInt32Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
+int64_t StrToInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
+uint64_t StrToUInt64Core(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base);
+int32_t StreamToInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyRadix base);
+uint32_t StreamToUInt32Core(ByteStreamIterator& cursor, int32_t length, NumTypeWord numType, AnyRadix base);
+int64_t StreamToInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyRadix base);
+uint64_t StreamToUInt64Core(ByteStreamIterator& cursor, int32_t length, NumType numType, AnyRadix base);
 
 int32_t DecStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 uint32_t UDecStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
@@ -34,15 +34,15 @@ int32_t HexStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 int32_t OctStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 int32_t BinStrToNum(const uint8_t** cursor, int32_t length, NumType numType);
 // With 32 bits for all but the 64-bit types.
-int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyNumberBase base, Bool32 isUnsigned);
-int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyNumberBase base, Bool32 isUnsigned,
+int64_t StrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base, Bool32 isUnsigned);
+int64_t RTStrToNum64(const uint8_t** cursor, int32_t length, NumType numType, AnyRadix base, Bool32 isUnsigned,
                      int64_t* value);
 // err, which may be null, always becomes 0. The stream is left behind the digits.
-int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyNumberBase base, Bool32 isUnsigned);
-int64_t CStrToNum64(const void* text, int32_t length, NumType numType, OrNull<MgErr*> err, AnyNumberBase base, Bool32 isUnsigned);
-int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyNumberBase base,
+int32_t CStrToNum32(const void* text, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyRadix base, Bool32 isUnsigned);
+int64_t CStrToNum64(const void* text, int32_t length, NumType numType, OrNull<MgErr*> err, AnyRadix base, Bool32 isUnsigned);
+int32_t StreamToInt32(ByteStream& stream, int32_t length, NumTypeWord numType, OrNull<MgErr*> err, AnyRadix base,
                       Bool32 isUnsigned);
-int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNull<MgErr*> err, AnyNumberBase base,
+int64_t StreamToInt64(ByteStream& stream, int32_t length, NumType numType, OrNull<MgErr*> err, AnyRadix base,
                       Bool32 isUnsigned);
 
 // -- Real numbers: a sign, digits, a decimal point and an exponent, "inf" or "nan", with blanks between them

@@ -297,7 +297,7 @@ MgErr JQSubString::ReplaceAll(const JQSubString& find, const JQSubString& replac
 
 // -- Formatting
 
-MgErr JQSubStringPrintf(OrNull<JQSubString*> s, const char* format, va_list args, bool append)
+MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append)
 {
     if (!s) {
         DBG_REPORT(kDWarn, "Bad string ptr");
@@ -309,7 +309,7 @@ MgErr JQSubStringPrintf(OrNull<JQSubString*> s, const char* format, va_list args
     return append ? s->Append(text.Text(), text.Length()) : s->Set(text.Text(), text.Length());
 }
 
-MgErr Printf(OrNull<JQSubString*> s, const char* format, ...)
+MgErr Printf(JQSubString* s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
@@ -318,7 +318,7 @@ MgErr Printf(OrNull<JQSubString*> s, const char* format, ...)
     return err;
 }
 
-MgErr AppendPrintf(OrNull<JQSubString*> s, const char* format, ...)
+MgErr AppendPrintf(JQSubString* s, const char* format, ...)
 {
     va_list args;
     va_start(args, format);

@@ -112,9 +112,9 @@ private:
 };
 
 // Formatted text as SPrintf makes it replaces the view's text, or is appended to it.
-[[nodiscard]] MgErr JQSubStringPrintf(OrNull<JQSubString*> s, const char* format, va_list args, bool append);
-[[nodiscard]] MgErr Printf(OrNull<JQSubString*> s, const char* format, ...);
-[[nodiscard]] MgErr AppendPrintf(OrNull<JQSubString*> s, const char* format, ...);
+[[nodiscard]] MgErr JQSubStringPrintf(JQSubString* s, const char* format, va_list args, bool append);
+[[nodiscard]] MgErr Printf(JQSubString* s, const char* format, ...);
+[[nodiscard]] MgErr AppendPrintf(JQSubString* s, const char* format, ...);
 
 void LHStrToCStr(const LStrHandle* h, char* to, int32_t size);
 void LHStrToPStr(const LStrHandle* h, PStr to);

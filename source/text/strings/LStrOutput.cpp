@@ -8,7 +8,7 @@
 static constexpr uint32_t kEmptySize = 68;  // so that the first short pieces don't move the text
 static constexpr int32_t kMaxPiece = 2096;
 
-static LStrHandle Checked(OrNull<LStrHandle> text)
+static LStrHandle Checked(LStrHandle text)
 {
     if (!text)
         throw JQExcept(kMemErr, "LStrOutput could not allocate LStr Handle", _fileName_, __LINE__);

@@ -88,7 +88,7 @@ int32_t CStrToLStrBuf(OrNull<const char*> s, LStr* to) { return StoreUnaligned(s
 
 static constexpr int32_t kMaxLength = INT32_MAX - int32_t(kLStrHeader);
 
-MgErr SetLStrHandleSize(OrNull<LStrHandle*> h, int32_t length)
+MgErr SetLStrHandleSize(LStrHandle* h, int32_t length)
 {
     if (!h || length < 0 || length > kMaxLength)
         return kArgErr;
@@ -163,7 +163,7 @@ static MgErr AppendText(LStrHandle* h, const void* text, int32_t length, bool ex
     return kNoErr;
 }
 
-MgErr LStrAppendCStr(OrNull<LStrHandle*> h, OrNull<const char*> s)
+MgErr LStrAppendCStr(LStrHandle* h, OrNull<const char*> s)
 {
     if (!h)
         return kArgErr;
@@ -187,7 +187,7 @@ MgErr LStrAppendLStrEfficient(OrNull<LStrHandle> h, OrNull<const LStr*> s)
 
 MgErr LStrAppendNulChar(OrNull<LStrHandle> h) { return h ? AppendText(&h, "", 1, true) : kArgErr; }
 
-MgErr LStrPrintf(OrNull<LStrHandle> h, const char* format, ...)
+MgErr LStrPrintf(LStrHandle h, const char* format, ...)
 {
     if (!h)
         return kArgErr;
@@ -205,7 +205,7 @@ MgErr LStrPrintf(OrNull<LStrHandle> h, const char* format, ...)
     return err;
 }
 
-MgErr LStrAppendPrintf(OrNull<LStrHandle> h, const char* format, ...)
+MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...)
 {
     if (!h)
         return kArgErr;
@@ -219,7 +219,7 @@ MgErr LStrAppendPrintf(OrNull<LStrHandle> h, const char* format, ...)
 void LStrToLower(OrNull<LStrHandle> h) { StrToLower(LHStrBuf(h), LHStrLen(h)); }
 void LStrToUpper(OrNull<LStrHandle> h) { StrToUpper(LHStrBuf(h), LHStrLen(h)); }
 
-MgErr LStrArrayResize(OrNull<LStrArrayHandle*> array, int32_t count)
+MgErr LStrArrayResize(LStrArrayHandle* array, int32_t count)
 {
     constexpr uint32_t kHeader = offsetof(LStrArray, elements);
     if (!array || count < 0)

@@ -41,20 +41,20 @@ int32_t CStrToLStrBuf(OrNull<const char*> s, LStr* to);
 [[nodiscard]] MgErr LStrFromPtr(OrNull<LStrHandle*> h, int32_t length, OrNull<const void*> text);
 [[nodiscard]] MgErr CToLHStr(OrNull<const char*> s, OrNull<LStrHandle*> h);
 [[nodiscard]] MgErr PToLHStr(ConstPStr p, OrNull<LStrHandle*> h);
-[[nodiscard]] MgErr SetLStrHandleSize(OrNull<LStrHandle*> h, int32_t length);  // new characters are undefined
+[[nodiscard]] MgErr SetLStrHandleSize(LStrHandle* h, int32_t length);  // new characters are undefined
 [[nodiscard]] MgErr SetLStrHandleText(OrNull<LStrHandle*> h, OrNull<const void*> text, int32_t length);
-[[nodiscard]] MgErr LStrAppendCStr(OrNull<LStrHandle*> h, OrNull<const char*> s);
+[[nodiscard]] MgErr LStrAppendCStr(LStrHandle* h, OrNull<const char*> s);
 
 // These take a handle. kArgErr: null.
 [[nodiscard]] MgErr LStrAppendLStr(OrNull<LStrHandle> h, OrNull<const LStr*> s);
 // For many pieces: the handle grows beyond its text and never shrinks.
 [[nodiscard]] MgErr LStrAppendLStrEfficient(OrNull<LStrHandle> h, OrNull<const LStr*> s);
 [[nodiscard]] MgErr LStrAppendNulChar(OrNull<LStrHandle> h);
-[[nodiscard]] MgErr LStrPrintf(OrNull<LStrHandle> h, const char* format, ...);  // replaces the text
-[[nodiscard]] MgErr LStrAppendPrintf(OrNull<LStrHandle> h, const char* format, ...);
+[[nodiscard]] MgErr LStrPrintf(LStrHandle h, const char* format, ...);  // replaces the text
+[[nodiscard]] MgErr LStrAppendPrintf(LStrHandle h, const char* format, ...);
 void LStrToLower(OrNull<LStrHandle> h);
 void LStrToUpper(OrNull<LStrHandle> h);
 
 // Disposes of the elements that go; new ones are null. Without elements the array is null.
-[[nodiscard]] MgErr LStrArrayResize(OrNull<LStrArrayHandle*> array, int32_t count);
+[[nodiscard]] MgErr LStrArrayResize(LStrArrayHandle* array, int32_t count);
 }

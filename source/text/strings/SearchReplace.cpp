@@ -40,7 +40,7 @@ static MgErr SetLength(LStrHandle* string, int64_t length)
     return err;
 }
 
-MgErr ReplaceSubString(OrNull<LStrHandle*> string, const void* text, int32_t textLength, int32_t offset, int32_t length, OrNull<LStrHandle*> replaced)
+MgErr ReplaceSubString(LStrHandle* string, const void* text, int32_t textLength, int32_t offset, int32_t length, OrNull<LStrHandle*> replaced)
 {
     if (!string)
         return kArgErr;
@@ -132,7 +132,7 @@ static MgErr ReplaceFrom(LStrHandle* string, int32_t start, Replacing& replacing
     return to - first < length ? SetLength(string, to - first) : kNoErr;
 }
 
-MgErr SearchReplaceString(OrNull<LStrHandle*> string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,
+MgErr SearchReplaceString(LStrHandle* string, const void* pattern, int32_t patternLength, const void* text, int32_t textLength, int32_t start,
                           Bool32 all, Bool32 ignoreCase, OrNull<int32_t*> count, OrNull<int32_t*> past)
 {
     int32_t none;

@@ -34,7 +34,7 @@ PStr StdStringToPStr(const std::string& s, PStr to)
     return to;
 }
 
-MgErr ConvertStdStringToPStr(const std::string& s, OrNull<PStr> to)
+MgErr ConvertStdStringToPStr(const std::string& s, PStr to)
 {
     if (!to)
         return kArgErr;
@@ -54,7 +54,7 @@ std::string* LStrPtrToStdString(OrNull<const LStr*> s, std::string* out)
     return out;
 }
 
-std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose)
+std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, TrueIfOne dispose)
 {
     LStrPtrToStdString(h ? *h : nullptr, out);
     if (dispose == 1)
@@ -70,7 +70,7 @@ std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose)
 
 // -- The same without exceptions
 
-template <class Work> static MgErr Convert(OrNull<const void*> out, Work work)
+template <class Work> static MgErr Convert(const void* out, Work work)
 {
     if (!out)
         return kArgErr;

@@ -19,7 +19,7 @@ LStrHandle StdStringToLStr(const std::string& s, LStrHandle* h);
 [[nodiscard]] MgErr ConvertStdStringToLStr(const std::string& s, OrNull<LStrHandle*> h);
 LStrHandle NewLStrFromStdString(const std::string& s);
 PStr StdStringToPStr(const std::string& s, PStr to);  // cut at 255 characters
-[[nodiscard]] MgErr ConvertStdStringToPStr(const std::string& s, OrNull<PStr> to);
+[[nodiscard]] MgErr ConvertStdStringToPStr(const std::string& s, PStr to);
 
 // To std::string. With dispose 1 the handle is disposed of afterwards.
 std::string* PStrToStdString(ConstPStr p, std::string* out);
@@ -29,7 +29,7 @@ std::string StdStringFromPStr(ConstPStr p);
 std::string* LStrPtrToStdString(OrNull<const LStr*> s, std::string* out);
 [[nodiscard]] MgErr ConvertLStrPtrToStdString(OrNull<const LStr*> s, OrNull<std::string*> out);
 std::string StdStringFromLStrPtr(OrNull<const LStr*> s);
-std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, Bool32 dispose = 0);
+std::string* LStrToStdString(OrNull<LStrHandle> h, std::string* out, TrueIfOne dispose = 0);
 [[nodiscard]] MgErr ConvertLStrToStdString(OrNull<LStrHandle> h, OrNull<std::string*> out, Bool32 dispose = 0);
 std::string StdStringFromLStr(OrNull<LStrHandle> h, Bool32 dispose = 0);
 [[nodiscard]] MgErr CopyStdString(OrNull<std::string*> out, const std::string& in);

@@ -195,7 +195,7 @@ static MgErr DefaultRelTimeFormat(const JQSubString& text, double value, int32_t
     return err || precision <= 0 ? err : AppendPrintf(format, "%%%du", precision);
 }
 
-static MgErr DefaultAbsTimeFormat(int32_t precision, OrNull<JQSubString*> format)
+static MgErr DefaultAbsTimeFormat(int32_t precision, JQSubString* format)
 {
     return Printf(format, "%%.%dX %%x", precision);
 }

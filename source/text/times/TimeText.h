@@ -67,7 +67,7 @@ extern "C" {
 [[nodiscard]] MgErr FractionText(LStrHandle* text, int32_t digits, Bool32 append, int32_t minDigits,
                                  double fraction);
 // What stands for the parser's current code when there is no value.
-[[nodiscard]] MgErr TimeCodePlaceholder(const TimeFormatParser& parser, OrNull<LStrHandle*> text, Bool32 append);
+[[nodiscard]] MgErr TimeCodePlaceholder(const TimeFormatParser& parser, LStrHandle* text, Bool32 append);
 
 // Reading starts at the offset, which moves behind what was read. Results are 0 or kArgErr.
 

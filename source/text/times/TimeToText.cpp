@@ -190,7 +190,7 @@ static MgErr AppendPlaceholder(const TimeFormatParser& format, std::string& text
     return kNoErr;
 }
 
-MgErr TimeCodePlaceholder(const TimeFormatParser& parser, OrNull<LStrHandle*> text, Bool32 append)
+MgErr TimeCodePlaceholder(const TimeFormatParser& parser, LStrHandle* text, Bool32 append)
 {
     if (!text) {
         DBG_REPORT(kDWarn, "Bad arg");

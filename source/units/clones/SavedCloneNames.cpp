@@ -43,7 +43,7 @@ static std::unique_ptr<KQNameMap> ReadPlace(JQDataReader* reader, OrNull<JQConte
     return place;
 }
 
-MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, OrNull<JQDataReader*> reader, const LinkIdentity& unit)
+MgErr UnflattenNameMap(std::unique_ptr<KQNameMapList>* map, JQDataReader* reader, const LinkIdentity& unit)
 {
     if (!reader || *map)
         return kArgErr;

@@ -19,7 +19,7 @@ bool IsInstanceFormatName(const QualifiedName& name)
 
 bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity) { return IsInstanceFormatName(identity.GetName()); }
 
-MgErr ComputeOwnerName(const QualifiedName& instance, OrNull<QualifiedName*> out)
+MgErr ComputeOwnerName(const QualifiedName& instance, QualifiedName* out)
 {
     if (!out)
         return kArgErr;
@@ -37,7 +37,7 @@ MgErr ComputeOwnerName(const QualifiedName& instance, OrNull<QualifiedName*> out
     });
 }
 
-MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, OrNull<QualifiedName*> out)
+MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, QualifiedName* out)
 {
     if (!out)
         return kArgErr;

@@ -14,8 +14,8 @@ bool IsInstanceFormatName(const QualifiedName& name);
 bool IsEmbeddedInstanceIdentity(const LinkIdentity& identity);
 
 // *out may be the name itself. kArgErr: null; kFailureErr: not a name of an instance.
-[[nodiscard]] MgErr ComputeOwnerName(const QualifiedName& instance, OrNull<QualifiedName*> out);
-[[nodiscard]] MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, OrNull<QualifiedName*> out);
+[[nodiscard]] MgErr ComputeOwnerName(const QualifiedName& instance, QualifiedName* out);
+[[nodiscard]] MgErr ComputeInstanceName(const QualifiedName& owner, const std::string& simpleName, QualifiedName* out);
 // The empty identity after an error. An instance without a path has no owner that could be found.
 LinkIdentity ComputeOwnerIdentity(const LinkIdentity& instance);
 LinkIdentity ComputeInstanceIdentity(const LinkIdentity& owner, const std::string& simpleName);  // cut at 255 bytes

@@ -35,7 +35,7 @@ MgErr FPDCOData::MakeData()
     return kNoErr;
 }
 
-MgErr FPDCOData::Init(const TDR& type, OrNull<const void*> operate, OrNull<const void*> defaultData, OrNull<JQContext*> context)
+MgErr FPDCOData::Init(const TDR& type, const void* operate, const void* defaultData, OrNull<JQContext*> context)
 {
     return CodeOf([&] {
         m_type = type;

@@ -15,7 +15,7 @@ public:
     FPDCOData& operator=(const FPDCOData&) = delete;
 
     // Sources are data of that type. A context makes the type one of that context.
-    [[nodiscard]] MgErr Init(const TDR& type, OrNull<const void*> operate, OrNull<const void*> defaultData, OrNull<JQContext*> context);
+    [[nodiscard]] MgErr Init(const TDR& type, const void* operate, const void* defaultData, OrNull<JQContext*> context);
 
     void* Operate() const { return m_operate; }
     void* Default() const { return m_default; }

@@ -21,7 +21,7 @@ FLAGS(InterfaceDifference)
 constexpr int32_t kNotCompared = -1;
 
 // -1: the unit is no item of the library, or there is no library.
-static int32_t ScopeIn(OrNull<LinkObj*> library, const LinkIdentity& member, const char* complaint)
+static int32_t ScopeIn(LinkObj* library, const LinkIdentity& member, const char* complaint)
 {
     if (!library)
         return -1;

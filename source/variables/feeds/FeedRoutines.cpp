@@ -119,7 +119,7 @@ static MgErr Transfer(const void* nameOrRef, FeedNameKind kind, DiagramFL::Actio
     return err ? Answer(block, err) : RunOperation(block->refnum, action, block, &url, refusal);
 }
 
-MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, OrNull<DiagramFLParamBlock*> block)
+MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMs, Bool32 waitForNew, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;
@@ -127,7 +127,7 @@ MgErr RTFeedlinkRefRead(const void* nameOrRef, FeedNameKind kind, int32_t timeou
     return Transfer(nameOrRef, kind, DiagramFL::kRead, block, MayRead);
 }
 
-MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, OrNull<DiagramFLParamBlock*> block)
+MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;
@@ -136,7 +136,7 @@ MgErr RTFeedlinkRefWrite(const void* nameOrRef, FeedNameKind kind, int32_t timeo
 }
 
 MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind kind, FeedMode mode, int32_t timeoutMs,
-                        OrNull<DiagramFLParamBlock*> block)
+                        DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;
@@ -157,7 +157,7 @@ MgErr RTFeedlinkRefOpen(OrNull<uint32_t*> refnum, const void* name, FeedNameKind
     return RunOperation(block->refnum, DiagramFL::kOpen, block, &url, BusyOrFree);
 }
 
-MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMsOrDefault, OrNull<DiagramFLParamBlock*> block)
+MgErr RTFeedlinkRefClose(uint32_t refnum, int32_t timeoutMsOrDefault, DiagramFLParamBlock* block)
 {
     if (!block)
         return kArgErr;

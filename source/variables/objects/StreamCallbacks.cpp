@@ -176,8 +176,8 @@ MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPe
 
 // -- Several elements
 
-MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<const int32_t*> countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
-                                                int32_t typeIndex, Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* unused,
+MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
+                                                int32_t typeIndex, Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, void* unused,
                                                 uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
 {
     *mustWait = 0;
@@ -231,8 +231,8 @@ MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle*, LStrHandle, Or
     });
 }
 
-MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, OrNull<LStrHandle*> leafClass,
-                                                          OrNull<LStrHandle*> resolved, Bool32* isProxied)
+MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle, const uint32_t*, LStrHandle* leafClass,
+                                                          LStrHandle* resolved, Bool32* isProxied)
 {
     if (!leafClass || !resolved)
         return kArgErr;

@@ -24,8 +24,8 @@ MgErr SetFlushStreamCallback(const uint32_t* refnum, uint32_t* occurrence, Strea
 MgErr FlushAndWaitUntilEmptyStreamCallback(const uint32_t* refnum, uint8_t* isPending, StreamFlushMode mode, Bool32* isError);
 
 // Several elements, in an array. The count may be -1: all there are.
-MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, OrNull<const int32_t*> countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
-                                                int32_t typeIndex, Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, void* unused,
+MgErr StreamMultiElementReadWithTimeoutCallback(Bool32 explicitOnly, const int32_t* countOrAll, const uint32_t* refnum, DSHeader* dataSpace,
+                                                int32_t typeIndex, Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, void* unused,
                                                 uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError);
 MgErr StreamMultiElementWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                  Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence,
@@ -37,6 +37,6 @@ extern "C" {
 MgErr fq_variable_dynamic_DataExchange_TagOpen(const LStrHandle* unused, LStrHandle leafClass, OrNull<LStrHandle> address, uint32_t* refnum,
                                                const uint32_t* unused2);
 MgErr fq_variable_dynamic_DataExchange_TagLeafClassForTag(const LStrHandle* address, LStrHandle className, const uint32_t* unused,
-                                                          OrNull<LStrHandle*> leafClass, OrNull<LStrHandle*> resolved, Bool32* isProxied);
+                                                          LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
 
 }  // extern "C"

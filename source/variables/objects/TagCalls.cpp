@@ -141,7 +141,7 @@ static MgErr CompareUserData(const JqVariant& in, JqVariant* out)
     return err ? err : out->SetAttribute("result", &verdict, GetiL());
 }
 
-MgErr Variable_GetInfo(uint32_t, uint32_t, ConstPStr, const JqVariant*, TagQuestion kind, OrNull<const JqVariant*> in, OrNull<JqVariant*> out)
+MgErr Variable_GetInfo(uint32_t, uint32_t, ConstPStr, const JqVariant*, TagQuestion kind, const JqVariant* in, JqVariant* out)
 {
     constexpr int32_t kCompareUserData = 2;
     if (kind != kCompareUserData || !in || !out)
@@ -155,8 +155,8 @@ MgErr Variable_GetInfo(uint32_t, uint32_t, ConstPStr, const JqVariant*, TagQuest
     }
 }
 
-MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, ConstPStr tagClass, const JqVariant* tag, TagQuestion kind, OrNull<const JqVariant*> in,
-                           OrNull<JqVariant*> out)
+MgErr DataExchange_GetInfo(uint32_t appRef, uint32_t unused, ConstPStr tagClass, const JqVariant* tag, TagQuestion kind, const JqVariant* in,
+                           JqVariant* out)
 {
     return Variable_GetInfo(appRef, unused, tagClass, tag, kind, in, out);
 }

@@ -152,8 +152,8 @@ static Leaf LeafOf(const URL& url, const std::string& className, JQStatus& statu
     return whole ? ResolveTagLeafClass(*whole, className, status) : Leaf();
 }
 
-MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t*, OrNull<LStrHandle*> leafClass,
-                                             OrNull<LStrHandle*> resolved, Bool32* isProxied)
+MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t*, LStrHandle* leafClass,
+                                             LStrHandle* resolved, Bool32* isProxied)
 {
     if (!leafClass || !resolved)
         return kArgErr;

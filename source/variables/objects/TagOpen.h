@@ -30,7 +30,7 @@ PROXIED_CLASSES(DECLARE_OPENER)
 
 // The class of what an address names, below the one asked for, and the address as it is from here. Both texts are the caller's.
 MgErr fq_variable_dynamic_TagLeafClassForTag(const LStrHandle* address, OrNull<LStrHandle> className, const uint32_t* unused,
-                                             OrNull<LStrHandle*> leafClass, OrNull<LStrHandle*> resolved, Bool32* isProxied);
+                                             LStrHandle* leafClass, LStrHandle* resolved, Bool32* isProxied);
 
 void fq_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme);  // with ":"; an empty text
 

@@ -139,7 +139,7 @@ static void Write(IObject& object, VariableAccessId resID, const void* data, JQS
 }
 
 MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
+                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
                                         OrNull<int32_t*> timeoutMs, Bool32* isError)
 {
     return StatusOf(isError, [&](JQStatus& status) {
@@ -165,7 +165,7 @@ MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId r
 // -- With a time-out
 
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time,
+                                                   Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
                                                    uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError)
 {
     *mustWait = 0;

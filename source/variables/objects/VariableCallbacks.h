@@ -36,7 +36,7 @@ MgErr SharedVariableDynamicFinishSyncOpenCallback(const uint32_t* refnum, DSHead
                                                   fq::variable::dynamic::AccessRights access, Bool32* isError);
 
 MgErr SharedVariableDynamicReadCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                        Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
+                                        Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time, OrNull<uint32_t*> occurrence,
                                         OrNull<int32_t*> timeoutMs, Bool32* isError);
 MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId resId, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                          Bool32 skipTypeCheck, const void* data, OrNull<uint32_t*> occurrence, OrNull<int32_t*> timeoutMs,
@@ -44,7 +44,7 @@ MgErr SharedVariableDynamicWriteCallback(Bool32 explicitOnly, VariableAccessId r
 
 // *timedOut: nothing was there yet, or no room. *mustWait: the object isn't open yet. *occurrence is one for either.
 MgErr SharedVariableDynamicReadWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
-                                                   Bool32 skipTypeCheck, Bool32 readTimestamps, void* data, OrNull<ATime128*> time,
+                                                   Bool32 skipTypeCheck, TrueIfOne readTimestamps, void* data, OrNull<ATime128*> time,
                                                    uint8_t* timedOut, uint8_t* mustWait, uint32_t* occurrence, Bool32* isError);
 MgErr SharedVariableDynamicWriteWithTimeoutCallback(Bool32 explicitOnly, const uint32_t* refnum, DSHeader* dataSpace, int32_t typeIndex,
                                                     Bool32 skipTypeCheck, const void* data, uint8_t* timedOut, uint8_t* mustWait,

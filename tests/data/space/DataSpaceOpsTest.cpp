@@ -70,6 +70,21 @@ TEST_F(DataSpaceOpsTest, WaveformsKeepTheirInterval)
     SetMDTManagerForTDCore(nullptr);
 }
 
+// Code can name any type for its functions' variables.
+TEST_F(DataSpaceOpsTest, LeavesAloneWhatLiesBehindAFunctionsVariables)
+{
+    const TDR large = TDRBlock(TDWBlock(60'000, nullptr)), text = GetStringTD();
+    SomeMap map{large, text};
+    int32_t from = 5, to = 7;
+    EXPECT_EQ(CopyDataDSTM(&map, 0, &from, &to, 0), kArgErr);
+    EXPECT_EQ(InflateDefDataDSTM(&map, 0, &to), kArgErr);
+    EXPECT_EQ(ResetToDefaultDataDSTM(&map, 0, &to), kFailureErr);
+    EXPECT_EQ(CopyDataDSTM(&map, 1, &from, &to, 0), kArgErr);  // the number is no text
+    EXPECT_EQ(to, 7);
+    std::vector<uint8_t> elsewhere(120'000, 1);
+    EXPECT_EQ(CopyDataDSTM(&map, 0, &elsewhere[60'000], elsewhere.data(), 0), kNoErr);
+}
+
 TEST_F(DataSpaceOpsTest, AnswersWithoutAType)
 {
     DebugLines reports;

@@ -215,10 +215,40 @@ TEST_F(ChangedTables, AreNotCalledWithoutACallRecord)
     RunUntil([] { return !Find("/c/sum.kq"); });
 }
 
+static void Replace(const std::string& path, QuadChar type, const std::string& from, const std::string& to)
+{
+    const auto& table = *std::ranges::find(kUnitTables, type, &UnitTable::type);
+    ChangeTable(path, table, [&](const std::string& bytes) {
+        std::string plain = table.isPacked ? Unpacked(bytes) : bytes;
+        EXPECT_NE(plain.find(from), std::string::npos) << path;
+        plain.replace(plain.find(from), from.size(), to);
+        return std::optional(table.isPacked ? Packed(plain) : plain);
+    });
+}
+
+// Nothing else in the file tells what its code calls by these types. Its functions' variables would be overwritten, and numbers followed.
+TEST_F(ChangedTables, AreNoHarmWhereOnlyTheirCodeKnowsTheTypes)
+{
+    const struct { const char* path; std::string from, to; } cases[] = {
+        {"/c/header.kq", {"\x1D\0\x05\0\x07", 5}, {"\x1D\0\x05\0\0", 5}},                              // of 516 bytes, for one
+        {"/c/record.kq", {"\x13\0\x17\0\x1B\0\x1D\0\x1F", 9}, {"\x14\0\x17\0\x1B\0\x1D\0\x1F", 9}},  // for an array
+    };
+    for (const auto& c : cases) {
+        std::filesystem::copy_file(std::string(UNIT_FILES) + "/echoes.kq", RootFolder() + c.path);
+        Replace(c.path, MakeQuadChar("VCTP"), c.from, c.to);
+        MgErr err = kNoErr;
+        Gexon* const unit = LoadUnitAt(c.path, GetMyComputerJQContext(), &err);
+        ASSERT_TRUE(unit) << err << Lines();
+        RunToEnd(unit);
+        EXPECT_NE(Lines().find("The code of " + std::string(c.path + 3) + " was made for other types"), std::string::npos);
+    }
+}
+
 // The same line for whoever wants the unit: people, hosts and clients.
 TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
 {
     const struct { const char* unit; QuadChar type; std::string from, to; const char* misfit; } cases[] = {
+        {"watched.kq", MakeQuadChar("VCTP"), {"\0\0\0\x40\0\4", 6}, {"\0\0\0\x80\0\4", 6}, "the calls"},  // a clump before them
         {"sum.kq", MakeQuadChar("VCTP"), {"\0\0\0\xD8", 4}, {"\x50\0\0\0", 4}, "they take more memory than any program has"},
         {"sumtwice.kq", MakeQuadChar("LIds"), "sum.kq", "sun.kq", "its code calls sun.kq, which it doesn't name"},
         {"echoes.kq", MakeQuadChar("DFDS"), {"\0\0\0\x04\0\x02\0\x08", 8}, {"\0\x01\0\x04\0\x02\0\x08", 8}, "the charts"},  // points of 64 KB
@@ -228,13 +258,7 @@ TEST_F(ChangedTables, AreNamedWithWhatDoesNotFit)
     };
     for (const auto& c : cases) {
         Place(c.unit);
-        const auto& table = *std::ranges::find(kUnitTables, c.type, &UnitTable::type);
-        ChangeTable(std::string("/c/") + c.unit, table, [&](const std::string& bytes) {
-            std::string plain = table.isPacked ? Unpacked(bytes) : bytes;
-            EXPECT_NE(plain.find(c.from), std::string::npos) << c.misfit;
-            plain.replace(plain.find(c.from), c.from.size(), c.to);
-            return std::optional(table.isPacked ? Packed(plain) : plain);
-        });
+        Replace(std::string("/c/") + c.unit, c.type, c.from, c.to);
         m_lines.Take();
         MgErr err = kNoErr;
         EXPECT_FALSE(LoadUnitAt(std::string("/c/") + c.unit, GetMyComputerJQContext(), &err)) << c.misfit;

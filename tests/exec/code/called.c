@@ -26,3 +26,10 @@ __asm__(
     "fsub 31, 31, 31\n"
     "li 4, -1\n"
     "b rt_99_4\n");
+
+/* What it gives back to its caller was overwritten in its frame. */
+ResumePoint Spoil(struct QElement* element)
+{
+    __asm__ volatile("li 30, -1\n\tli 31, -1");
+    return 0;
+}

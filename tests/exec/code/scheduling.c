@@ -87,3 +87,10 @@ ResumePoint CallOutsideTwice(struct QElement* element)
     DATA->ended = 1;
     return 0;
 }
+
+/* What it gives back to its caller was overwritten in its frame. */
+ResumePoint Spoil(struct QElement* element)
+{
+    __asm__ volatile("li 30, -1\n\tli 31, -1");
+    return Note(element);
+}

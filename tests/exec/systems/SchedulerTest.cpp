@@ -114,6 +114,15 @@ TEST_F(OneThread, RunsWhatAClumpMadeReadyAfterIt)
     EXPECT_EQ(std::vector<int>(space.data.order, space.data.order + 3), (std::vector{0, 1, 2}));
 }
 
+TEST_F(OneThread, GoesOnBehindAClumpThatSpoilsItsRegisters)
+{
+    ClumpSpace<Data, 2> space;
+    SetAll(space, "Spoil");
+    for (QElement& clump : space.clumps)
+        EnQRunQ(&clump);
+    WaitUntil([&] { return space.data.steps == 2; });
+}
+
 TEST_F(Scheduler, AClumpThatWaitsDoesNotHoldUpWhatItMadeReady)
 {
     CDMgrSetProc(nullptr);  // the ticker would help after a while

@@ -29,7 +29,7 @@ MgErr TDNameImp::SetLabel(OrNull<const uint8_t*> text, int32_t length)
     return kNoErr;
 }
 
-MgErr TDNameImp::GetLabelAsString(OrNull<std::string*> text) const
+MgErr TDNameImp::GetLabelAsString(std::string* text) const
 {
     if (!text)
         return kArgErr;

@@ -42,7 +42,7 @@ public:
     bool IsNameAttribute() const override { return true; }
 
     ConstPStr GetLabel() const;  // null when there is none
-    [[nodiscard]] MgErr GetLabelAsString(OrNull<std::string*> text) const;
+    [[nodiscard]] MgErr GetLabelAsString(std::string* text) const;
     MgErr SetLabel(OrNull<const uint8_t*> text, int32_t length);
     int32_t CmpTD(const TDNameImp* other) const;  // 0: the same text
     int32_t CompareForSorting(const TDNameImp* other) const;

@@ -85,14 +85,14 @@ int32_t TDR::WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t 
     return size;
 }
 
-MgErr TDR::CopyData(OrNull<const void*> source, OrNull<void*> destination, OrNull<const JQContext*> context, CopyFlags flags) const
+MgErr TDR::CopyData(const void* source, void* destination, OrNull<const JQContext*> context, CopyFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
     return m_td ? m_td->CopyData(source, destination, flags, context) : kFailureErr;
 }
 
-MgErr TDR::CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const
+MgErr TDR::CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const
 {
     if (!source || !destination)
         return kArgErr;
@@ -106,7 +106,7 @@ MgErr TDR::ResetToDefaultData(OrNull<void*> datum) const
     return m_td ? m_td->ResetToDefaultData(datum) : kFailureErr;
 }
 
-int32_t TDR::CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& otherOrNone, TDR* result) const
+int32_t TDR::CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const
 {
     if (!datum)
         return kArgErr;

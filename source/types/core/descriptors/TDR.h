@@ -83,12 +83,12 @@ public:
     // The bytes read or written; nothing once *err is set.
     int32_t ReadData(JQDataReader* reader, OrNull<void*> datum, int32_t count, MgErr* err) const;
     int32_t WriteData(JQDataWriter* writer, OrNull<const void*> datum, int32_t count, MgErr* err) const;
-    [[nodiscard]] MgErr CopyData(OrNull<const void*> source, OrNull<void*> destination, OrNull<const JQContext*> context, CopyFlags flags) const;
+    [[nodiscard]] MgErr CopyData(const void* source, void* destination, OrNull<const JQContext*> context, CopyFlags flags) const;
     // Into a datum of another descriptor, as far as the kinds can be converted.
-    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, OrNull<const void*> source, OrNull<void*> destination, ConvertFlags flags) const;
+    [[nodiscard]] MgErr CopyDataConvert(const TDR& destinationTD, const void* source, void* destination, ConvertFlags flags) const;
     [[nodiscard]] MgErr ResetToDefaultData(OrNull<void*> datum) const;
     // Result becomes the descriptor that the comparison finds, else this one.
-    int32_t CompareClassData(int32_t differences, OrNull<const void*> datum, const TDR& otherOrNone, TDR* result) const;
+    int32_t CompareClassData(int32_t differences, const void* datum, const TDR& otherOrNone, TDR* result) const;
 
     // Comparison; see TDCompare.h for flags and results. A null reference equals only another.
     uint32_t CmpTD(const TDR& otherOrNone, CmpFlags flags) const;

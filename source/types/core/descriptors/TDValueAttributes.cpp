@@ -13,7 +13,7 @@ static ConstPStr AsPStr(const std::string& item) { return reinterpret_cast<Const
 
 // -- Enums
 
-MgErr TDEnumImp::AppendString(OrNull<const uint8_t*> text, int32_t length)
+MgErr TDEnumImp::AppendString(const uint8_t* text, int32_t length)
 {
     if (!text || length < 0 || m_items.size() >= UINT16_MAX)
         return kArgErr;

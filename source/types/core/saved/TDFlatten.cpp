@@ -101,7 +101,7 @@ static MgErr Flatten(JQDataOptions* options, Types types, OrNull<const int32_t*>
     return kNoErr;
 }
 
-static MgErr FlattenTypes(JQDataOptions* options, Types types, OrNull<const int32_t*> extras, OrNull<UHandle*> handle, bool single,
+static MgErr FlattenTypes(JQDataOptions* options, Types types, OrNull<const int32_t*> extras, UHandle* handle, bool single,
                           OrNull<const Endianizer*> endianizer)
 {
     if (!handle) {
@@ -111,13 +111,13 @@ static MgErr FlattenTypes(JQDataOptions* options, Types types, OrNull<const int3
     return CodeOf([&] { return Flatten(options, types, extras, handle, single, OrDefault(endianizer)); });
 }
 
-MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, OrNull<UHandle*> handle, bool single,
+MgErr FlattenListOfTypes(JQDataOptions* options, OrNull<const TMTypeList*> list, OrNull<const int32_t*> extras, UHandle* handle, bool single,
                          OrNull<const Endianizer*> endianizer)
 {
     return FlattenTypes(options, list ? list->GetTypes() : Types(), extras, handle, single, endianizer);
 }
 
-MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, OrNull<UHandle*> handle, OrNull<const Endianizer*> endianizer)
+MgErr FlattenSingleTD(JQDataOptions* options, const TDR& tdOrNone, UHandle* handle, OrNull<const Endianizer*> endianizer)
 {
     return FlattenTypes(options, Types(&tdOrNone.GetTDImpPtr(), tdOrNone.IsValid()), nullptr, handle, true, endianizer);
 }
@@ -174,13 +174,13 @@ static MgErr Append(const std::vector<SavedType>& entries, TMTypeList* list, OrN
     return kNoErr;
 }
 
-MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> handle, OrNull<TMTypeList*> list, OrNull<int32_t**> extras, bool single,
+MgErr UnFlattenTypeListHandle(const JQDataOptions& options, OrNull<UHandle> handle, TMTypeList* list, OrNull<int32_t**> extras, bool single,
                               OrNull<const Endianizer*> endianizer)
 {
     return handle ? UnFlattenTypeList(options, *handle, DSGetHandleSize(handle), list, extras, single, endianizer) : kArgErr;
 }
 
-MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, OrNull<TMTypeList*> list, OrNull<int32_t**> extras,
+MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, uint32_t size, TMTypeList* list, OrNull<int32_t**> extras,
                         bool single, OrNull<const Endianizer*> endianizer)
 {
     if (!list)
@@ -190,7 +190,7 @@ MgErr UnFlattenTypeList(const JQDataOptions& options, OrNull<const void*> data, 
     return err ? err : Append(entries, list, extras);
 }
 
-MgErr UnFlattenOneType(const JQDataOptions& options, OrNull<UHandle> handle, TDR* td, OrNull<const Endianizer*> endianizer)
+MgErr UnFlattenOneType(const JQDataOptions& options, UHandle handle, TDR* td, OrNull<const Endianizer*> endianizer)
 {
     if (!handle)
         return kArgErr;

@@ -80,7 +80,7 @@ enum FlexParts : int32_t {
 };
 FLAGS(FlexParts)
 // kArgErr: neither type nor data is asked for; kFailureErr: there is a value that cannot travel; or what the blob answers.
-[[nodiscard]] MgErr JqVariantFlattenHelper(OrNull<IFQBlob*> blob, const TDR& type, OrNull<const void*> data, FlexParts parts);
+[[nodiscard]] MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, OrNull<const void*> data, FlexParts parts);
 
 enum FlexReading : int32_t {
     kFlexReadAll = 0,
@@ -102,7 +102,7 @@ struct FlexPacket {
 
 // As JqVariant::GetFlexDataStr and SetFlexDataStr.
 extern "C" {
-MgErr JqVarToHYXFlex(OrNull<const JqVariant*> variant, OrNull<void**> block, OrNull<int32_t*> size);  // for the caller to dispose; size may be null
-MgErr FlattenToKQFlexDataDLL(OrNull<JqVariant**> slot, OrNull<LStrHandle*> text);
-MgErr HYXFlexToJqVar(OrNull<const uint8_t*> bytes, uint32_t size, OrNull<JqVariant**> slot);
+MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size);  // for the caller to dispose; size may be null
+MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text);
+MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot);
 }

@@ -511,7 +511,7 @@ int32_t JqVariant::SetFlexDataStr(const IFQBlob* packet)
     return FlexResultOf(size < 0 ? kArgErr : ReadInto(this, static_cast<const uint8_t*>(packet->GetReadPtr()), uint32_t(size)));
 }
 
-MgErr HYXFlexToJqVar(OrNull<const uint8_t*> bytes, uint32_t size, OrNull<JqVariant**> slot)
+MgErr HYXFlexToJqVar(const uint8_t* bytes, uint32_t size, JqVariant** slot)
 {
     if (!bytes || !size || !slot)
         return kArgErr;

@@ -406,7 +406,7 @@ std::string FlexTypeOfMeasureData(const TDR& td)
     return {out.Bytes().begin(), out.Bytes().end()};
 }
 
-MgErr JqVariantFlattenHelper(OrNull<IFQBlob*> blob, const TDR& type, OrNull<const void*> data, FlexParts parts)
+MgErr JqVariantFlattenHelper(IFQBlob* blob, const TDR& type, OrNull<const void*> data, FlexParts parts)
 {
     if (!blob || !(parts & (kFlexType | kFlexData)))
         return kArgErr;
@@ -431,12 +431,12 @@ MgErr JqVariantFlattenHelper(OrNull<IFQBlob*> blob, const TDR& type, OrNull<cons
     return kNoErr;
 }
 
-int32_t JqVariant::GetFlexDataStr(OrNull<IFQBlob*> packet) const
+int32_t JqVariant::GetFlexDataStr(IFQBlob* packet) const
 {
     return FlexResultOf(JqVariantFlattenHelper(packet, m_type, m_data, kFlexType | kFlexData));
 }
 
-MgErr JqVarToHYXFlex(OrNull<const JqVariant*> variant, OrNull<void**> block, OrNull<int32_t*> size)
+MgErr JqVarToHYXFlex(const JqVariant* variant, void** block, OrNull<int32_t*> size)
 {
     if (!variant || !block)
         return kArgErr;
@@ -449,7 +449,7 @@ MgErr JqVarToHYXFlex(OrNull<const JqVariant*> variant, OrNull<void**> block, OrN
     return kNoErr;
 }
 
-MgErr FlattenToKQFlexDataDLL(OrNull<JqVariant**> slot, OrNull<LStrHandle*> text)
+MgErr FlattenToKQFlexDataDLL(JqVariant** slot, LStrHandle* text)
 {
     if (!slot || !*slot || !text)
         return kArgErr;

@@ -42,9 +42,9 @@ public:
     virtual int32_t SetFQBlob(const IFQBlob* bytes) = 0;
     virtual int32_t GetFQBlob(IFQBlob* bytes) const = 0;
     virtual int32_t SetFlexData(OrNull<const IFlexData*> source) = 0;
-    virtual int32_t GetFlexData(OrNull<IFlexData*> destination) const = 0;
+    virtual int32_t GetFlexData(IFlexData* destination) const = 0;
     virtual int32_t SetFlexDataStr(const IFQBlob* packet) = 0;  // the form of FlexData.h
-    virtual int32_t GetFlexDataStr(OrNull<IFQBlob*> packet) const = 0;
+    virtual int32_t GetFlexDataStr(IFQBlob* packet) const = 0;
     virtual int32_t Read(ISequentialStream* stream) = 0;
     virtual int32_t Write(ISequentialStream* stream) const = 0;
 

@@ -329,7 +329,7 @@ void DropEmptyJqVariant(JqVariant** slot)
         delete std::exchange(*slot, nullptr);
 }
 
-MgErr SetJqVariantSlotContents(OrNull<JqVariant**> slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags)
+MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type, JqVariantOptions options, ConvertFlags copyFlags)
 {
     MgErr err = JqVariantAllocateIfNeeded(slot);
     if (!err)
@@ -379,7 +379,7 @@ MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& n
     return !slot ? kArgErr : *slot ? (*slot)->GetAttribute(name, data, type) : kNoAttributeErr;
 }
 
-MgErr JqVariantSetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, OrNull<const void*> data, const TDR& type,
                                   OrNull<bool*> replaced)
 {
     if (replaced)

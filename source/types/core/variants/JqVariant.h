@@ -85,11 +85,11 @@ public:
 
     // Another variant of the engine is copied, with its attributes. Whatever else is there is asked in turn.
     int32_t SetFlexData(OrNull<const IFlexData*> source) override;
-    int32_t GetFlexData(OrNull<IFlexData*> destination) const override;
+    int32_t GetFlexData(IFlexData* destination) const override;
     // Attributes of the variant itself do not travel, those of variants inside it do. Reading keeps the attributes,
     // unless the packet has them.
     int32_t SetFlexDataStr(const IFQBlob* packet) override;
-    int32_t GetFlexDataStr(OrNull<IFQBlob*> packet) const override;
+    int32_t GetFlexDataStr(IFQBlob* packet) const override;
 
     int32_t QueryInterface(const _GUID& id, OrNull<void**> object) override { return kFailedResult; }
     uint32_t AddRef() override;
@@ -170,13 +170,13 @@ int32_t VisitJqVariant(const JqVariant& variant, OrNull<IJqVariantVisitor*> visi
 
 // Slots. kArgErr: there is none; kMemErr.
 void DropEmptyJqVariant(JqVariant** slot);
-[[nodiscard]] MgErr SetJqVariantSlotContents(OrNull<JqVariant**> slot, OrNull<const void*> data, const TDR& type,
+[[nodiscard]] MgErr SetJqVariantSlotContents(JqVariant** slot, OrNull<const void*> data, const TDR& type,
                                              JqVariantOptions options = kVariantPlain, ConvertFlags copyFlags = 0);
 [[nodiscard]] MgErr CopyJqVariant(OrNull<const JqVariant*> source, JqVariant** slot, OrNull<const JQContext*> context);
 std::unique_ptr<JqVariant> CloneJqVariant(OrNull<const JqVariant*> source, OrNull<MgErr*> err);  // null for an empty one and after a failure
 [[nodiscard]] MgErr JqVariantGetContentsAs(OrNull<const JqVariant*> variant, OrNull<void*> data, const TDR& type);  // a default value after a failure
 [[nodiscard]] MgErr JqVariantGetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<void*> data, const TDR& type);
-[[nodiscard]] MgErr JqVariantSetAttributeByName(OrNull<JqVariant**> slot, const std::string& name, OrNull<const void*> data, const TDR& type,
+[[nodiscard]] MgErr JqVariantSetAttributeByName(JqVariant** slot, const std::string& name, OrNull<const void*> data, const TDR& type,
                                                 OrNull<bool*> replaced = nullptr);
 // Negative, 0 or positive; null is an empty variant. The options are those of gCompareDataTDRProc.
 int32_t JqVariantCompareIgnoringTypedefs(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);

@@ -214,7 +214,7 @@ int32_t JqVariant::SetFlexData(OrNull<const IFlexData*> source)
     return IsOfEngine(source) ? CopyFrom(static_cast<const JqVariant&>(*source)) : source->GetFlexData(this);
 }
 
-int32_t JqVariant::GetFlexData(OrNull<IFlexData*> destination) const
+int32_t JqVariant::GetFlexData(IFlexData* destination) const
 {
     if (!destination)
         return kArgErr;

@@ -13,7 +13,7 @@
 
 // -- Variants
 
-MgErr JqVariantCreate(OrNull<JqVariant**> slot)
+MgErr JqVariantCreate(JqVariant** slot)
 {
     if (!slot)
         return kArgErr;
@@ -29,7 +29,7 @@ MgErr JqVariantDestroy(OrNull<JqVariant*> variant)
 
 MgErr JqVariantSetToEmpty(OrNull<JqVariant**> slot) { return slot ? JqVariantDestroy(std::exchange(*slot, nullptr)) : kNoErr; }
 
-MgErr JqVariantAllocateIfNeeded(OrNull<JqVariant**> slot)
+MgErr JqVariantAllocateIfNeeded(JqVariant** slot)
 {
     if (!slot)
         return kArgErr;
@@ -75,7 +75,7 @@ MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNul
     return JqVariantGetContentsAs(variant, data, asked);
 }
 
-static MgErr Store(OrNull<JqVariant**> slot, OrNull<const void*> data, OrNull<const TDR*> type, JqVariantOptions options)
+static MgErr Store(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type, JqVariantOptions options)
 {
     if (!slot)
         return kArgErr;
@@ -83,9 +83,9 @@ static MgErr Store(OrNull<JqVariant**> slot, OrNull<const void*> data, OrNull<co
     return SetJqVariantSlotContents(slot, data, stored, options);
 }
 
-MgErr JqVariantSetContents(OrNull<JqVariant**> slot, OrNull<const void*> data, OrNull<const TDR*> type) { return Store(slot, data, type,
+MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type) { return Store(slot, data, type,
     kVariantPlain); }
-MgErr JqVariantSwapContents(OrNull<JqVariant**> slot, OrNull<void*> data, OrNull<const TDR*> type) { return Store(slot, data, type, kExchangeData); }
+MgErr JqVariantSwapContents(JqVariant** slot, OrNull<void*> data, OrNull<const TDR*> type) { return Store(slot, data, type, kExchangeData); }
 
 // Built-in types are made on their first use, for which memory may be short: so they come as their accessors.
 using TypeAccessor = const TDR& (*)();
@@ -119,7 +119,7 @@ MgErr JqVariantSetLStr(OrNull<JqVariant*> variant, OrNull<LStrHandle> text)
     return err;
 }
 
-MgErr JqVariantSetIFQStr(OrNull<JqVariant*> variant, OrNull<const IFQStr*> text)
+MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text)
 {
     if (!variant || !text)
         return kArgErr;
@@ -256,7 +256,7 @@ MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> nam
     return err;
 }
 
-MgErr JqVariantLStrSetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
+MgErr JqVariantLStrSetAttribute(JqVariant** slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type, OrNull<bool*> replaced)
 {
     return CodeOf([&] {
         std::string key;
@@ -273,7 +273,7 @@ static MgErr DeleteAttributes(JqVariant* variant, OrNull<LStrHandle> name)
     return kNoErr;
 }
 
-MgErr JqVariantAttributeDestroy(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<bool*> found)
+MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> name, OrNull<bool*> found)
 {
     if (!slot)
         return kArgErr;

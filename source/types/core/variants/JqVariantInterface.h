@@ -14,10 +14,10 @@ struct JqVariantArray {
 
 extern "C" {
 
-MgErr JqVariantCreate(OrNull<JqVariant**> slot);  // null: a variant is made on first use
+MgErr JqVariantCreate(JqVariant** slot);  // null: a variant is made on first use
 MgErr JqVariantDestroy(OrNull<JqVariant*> variant);
 MgErr JqVariantSetToEmpty(OrNull<JqVariant**> slot);
-[[nodiscard]] MgErr JqVariantAllocateIfNeeded(OrNull<JqVariant**> slot);
+[[nodiscard]] MgErr JqVariantAllocateIfNeeded(JqVariant** slot);
 int32_t JqVariantIsEmpty(OrNull<const JqVariant*> variant);
 [[nodiscard]] MgErr JqVariantCopy(OrNull<const JqVariant*> source, OrNull<JqVariant**> slot);
 int32_t JqVariantCompare(OrNull<const JqVariant*> a, OrNull<const JqVariant*> b);  // negative, 0 or positive
@@ -28,14 +28,14 @@ void* JqVariantGetDataPtr(OrNull<const JqVariant*> variant);
 MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> data, OrNull<TDR*> type);  // the outputs may be null
 [[nodiscard]] MgErr JqVariantGetDataPtrAsJqVariant(OrNull<const JqVariant*> variant, OrNull<JqVariant**> nested);  // not a copy
 [[nodiscard]] MgErr JqVariantGetContents(OrNull<JqVariant*> variant, OrNull<void*> data, OrNull<TDR*> type);  // a default value after a failure
-[[nodiscard]] MgErr JqVariantSetContents(OrNull<JqVariant**> slot, OrNull<const void*> data, OrNull<const TDR*> type);
-[[nodiscard]] MgErr JqVariantSwapContents(OrNull<JqVariant**> slot, OrNull<void*> data, OrNull<const TDR*> type);  // the caller gets the old datum
+[[nodiscard]] MgErr JqVariantSetContents(JqVariant** slot, OrNull<const void*> data, OrNull<const TDR*> type);
+[[nodiscard]] MgErr JqVariantSwapContents(JqVariant** slot, OrNull<void*> data, OrNull<const TDR*> type);  // the caller gets the old datum
 
 // These keep the attributes.
 [[nodiscard]] MgErr JqVariantSetVariant(OrNull<JqVariant**> slot, OrNull<JqVariant*> value);  // but this one drops them
 [[nodiscard]] MgErr JqVariantSetRefNum(OrNull<JqVariant*> variant, OrNull<const TDR*> type, uint32_t refnum);
 [[nodiscard]] MgErr JqVariantSetLStr(OrNull<JqVariant*> variant, OrNull<LStrHandle> text);  // takes the handle over
-[[nodiscard]] MgErr JqVariantSetIFQStr(OrNull<JqVariant*> variant, OrNull<const IFQStr*> text);
+[[nodiscard]] MgErr JqVariantSetIFQStr(JqVariant* variant, const IFQStr* text);
 [[nodiscard]] MgErr JqVariantSetBool(OrNull<JqVariant*> variant, Bool32 value);
 [[nodiscard]] MgErr JqVariantSetUI8(OrNull<JqVariant*> variant, uint8_t value);
 [[nodiscard]] MgErr JqVariantSetI8(OrNull<JqVariant*> variant, int8_t value);
@@ -78,9 +78,9 @@ MgErr JqVariantGetDataAndType(OrNull<const JqVariant*> variant, OrNull<void**> d
 // *found and *replaced may be null. Without data, only whether there is such an attribute.
 [[nodiscard]] MgErr JqVariantLStrGetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<void*> data, const TDR& type,
                                               OrNull<bool*> found);
-[[nodiscard]] MgErr JqVariantLStrSetAttribute(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type,
+[[nodiscard]] MgErr JqVariantLStrSetAttribute(JqVariant** slot, OrNull<LStrHandle> name, OrNull<const void*> data, const TDR& type,
                                               OrNull<bool*> replaced);
-[[nodiscard]] MgErr JqVariantAttributeDestroy(OrNull<JqVariant**> slot, OrNull<LStrHandle> name, OrNull<bool*> found);  // without a name, all of them
+[[nodiscard]] MgErr JqVariantAttributeDestroy(JqVariant** slot, OrNull<LStrHandle> name, OrNull<bool*> found);  // without a name, all of them
 // In the order of the names; what the arrays held is replaced. An empty array is null. Either may be left out.
 [[nodiscard]] MgErr JqVariantGetAllAttributes(OrNull<const JqVariant*> variant, OrNull<_LStrArray***> names, OrNull<JqVariantArray***> values);
 MgErr DisposeJqVariantAttrNameArrHdl(OrNull<_LStrArray**> names);

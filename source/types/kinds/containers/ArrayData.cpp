@@ -102,7 +102,7 @@ bool EltNeedsInflate(const TDR& element)
 
 // Resizing
 
-static MgErr SetArraySize(const char* caller, OrNull<const TDImp*> element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
+static MgErr SetArraySize(const char* caller, const TDImp* element, int32_t dimensions, UHandle* array, uint32_t count, bool keepHeader,
                           ArrayBlock::NewElements made = ArrayBlock::kDefault)
 {
     if (!element)
@@ -163,7 +163,7 @@ MgErr SetArraySizeFromDims(const TDArrayBaseImp* td, int32_t dimensions, UHandle
 
 // Copies and sizes for compiled code and primitives
 
-MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions, int32_t eltSize)
+MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions, int32_t eltSize)
 {
     if (!destination)
         return kArgErr;

@@ -44,7 +44,7 @@ using NeedsInflateProc = bool (*)(const TDR& element);
 void SetNeedsInflateForArrayEltsProc(OrNull<NeedsInflateProc> proc);
 
 // A copy of a whole block whose elements hold no handles. kArgErr: no destination
-[[nodiscard]] MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, OrNull<UHandle*> destination, int32_t dimensions, int32_t eltSize);
+[[nodiscard]] MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions, int32_t eltSize);
 int32_t FlatSizeTDR(const TDR& td, OrNull<const void*> datum, int32_t version);
 // Between arrays and views of equally many dimensions: elements that the source lacks get their default value.
-[[nodiscard]] MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, OrNull<const void*> source, OrNull<void*> destination);
+[[nodiscard]] MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination);

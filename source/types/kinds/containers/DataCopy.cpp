@@ -19,7 +19,7 @@ static MgErr StoreText(OrNull<const uint8_t*> text, int32_t length, LStrHandle* 
     return DSSetHandleSize(*destination, kLStrHeader);
 }
 
-MgErr CopyLStr(OrNull<LStrHandle> source, OrNull<LStrHandle*> destination)
+MgErr CopyLStr(OrNull<LStrHandle> source, LStrHandle* destination)
 {
     if (!destination)
         return kArgErr;
@@ -68,7 +68,7 @@ MgErr CopyBndFixString(OrNull<LStrHandle> source, OrNull<LStrHandle*> destinatio
     return StoreBounded(source ? (*source)->str : nullptr, source ? (*source)->cnt : 0, **destination, declaredSize);
 }
 
-MgErr CopySBndFixString(OrNull<const SString*> source, OrNull<LStrHandle*> destination, DeclaredSize declaredSize)
+MgErr CopySBndFixString(OrNull<const SString*> source, LStrHandle* destination, DeclaredSize declaredSize)
 {
     if (!destination)
         return kArgErr;

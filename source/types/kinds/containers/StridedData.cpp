@@ -234,7 +234,7 @@ MgErr CopyStrided(const StridedData& from, const StridedData& to, ConvertFlags f
     return to.HasElementData() && to.CountFrom(0) ? StridedCopy(from, to, flags).Copy(from.data, to.data, 0) : kNoErr;
 }
 
-MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, OrNull<const void*> source, OrNull<void*> destination)
+MgErr CopyFixedSizeArrayData(const TDR& destinationTD, const TDR& sourceTD, const void* source, void* destination)
 {
     const TDRArrayBase from(sourceTD), to(destinationTD);
     if (from.GetNumDims() != to.GetNumDims() || !source || !destination)
@@ -276,7 +276,7 @@ static bool LiesIn(const StridedData& elements, OrNull<UHandle> array)
     return array && elements.data >= *array && elements.data < *array + DSGetHandleSize(array) && elements.CountFrom(0);
 }
 
-static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, OrNull<UHandle*> array, ConvertFlags flags)
+static MgErr MakeArray(const StridedData& from, const TDArrayImp& arrayTD, UHandle* array, ConvertFlags flags)
 {
     if (!array)
         return kArgErr;

@@ -57,7 +57,7 @@ void TDRRCRefnum::SetSetEmbeddedDataTypeProc(SetEmbeddedDataTypeProc proc)
 }
 
 MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
-                                   const JQContext* contextB, OrNull<int32_t*> status)
+                                   const JQContext* contextB, int32_t* status)
 {
     if (!status) {
         DBG_REPORT(kDWarn, "status in TDCallRCRefnumComparisonFunc cannot be NULL");

@@ -28,7 +28,7 @@ inline constinit RCRefnumProcs gRCRefnumProcs = {};
 
 // kArgErr, with status 0, when nobody can compare them.
 MgErr TDCallRCRefnumComparisonFunc(const TDROMId& id, const JqVariant* a, const JqVariant* b, const JQContext* contextA,
-                                   const JQContext* contextB, OrNull<int32_t*> status);
+                                   const JQContext* contextB, int32_t* status);
 
 class TDRCRefnumImp : public TDRefnumImp {
 public:

@@ -48,7 +48,7 @@ static MgErr AppendParts(QualifiedName* name, const uint8_t* part, const uint8_t
     return name->GetNumParts() ? kNoErr : kCorruptErr;
 }
 
-MgErr PStrHackToQualifiedName(OrNull<QualifiedName*> name, OrNull<ConstPStr> pstr)
+MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr)
 {
     if (!name)
         return kFailureErr;

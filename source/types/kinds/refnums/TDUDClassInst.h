@@ -15,7 +15,7 @@ inline constexpr char g_kUltBaseClassLinkNameC[] = "Quormex Object";
 // kCorruptErr, reported: it takes more than 255 bytes. pstr has 256, and stays as it is then.
 [[nodiscard]] MgErr QualifiedNameToPStrHack(const QualifiedName& name, PStr pstr);
 // kFailureErr: no name to fill; kCorruptErr: an empty or damaged text, and an empty name.
-[[nodiscard]] MgErr PStrHackToQualifiedName(OrNull<QualifiedName*> name, OrNull<ConstPStr> pstr);
+[[nodiscard]] MgErr PStrHackToQualifiedName(QualifiedName* name, ConstPStr pstr);
 bool IsPStrHackOf(const QualifiedName& name, ConstPStr pstr);  // whether that would give the very same name
 // A class of a packed library that was renamed gets its name of today. Errors as above.
 [[nodiscard]] MgErr TakeClassNameOfToday(const JQDataOptions& options, PStr name);
