@@ -20,3 +20,4 @@ class TDR;
 struct DSHeader;
 struct KQParamTable;
 struct QElement;
+enum KQExecState : uint32_t;  // context/IKQExecutionState.h

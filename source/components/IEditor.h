@@ -59,7 +59,7 @@ public:
     virtual int32_t HasCtrlErr(Gexon*) { return 0; }
     virtual int32_t HasIndErr(Gexon*) { return 0; }
     virtual void ShowErrsForBadKQ(Gexon*) {}
-    virtual void KQExecStateIsChanging(Gexon*, int32_t kqExecState) {}
+    virtual void KQExecStateIsChanging(Gexon*, KQExecState state) {}
     // Tells of an error that stopped a unit. The modifier may be null; it may change the text.
     virtual void KQErrorNotify(Gexon* unit, DataSpace*, OrNull<Gexon*> called, int32_t unused, MgErr err, OrNull<IKQErrorNotifyModifyString*>) {}
 

@@ -14,7 +14,7 @@ class IGexon {
 public:
     virtual JQContext* GetContext(const Gexon*) { return nullptr; }
     virtual IKQExecutionState* GetExecutionInterface(OrNull<Gexon*>) { return nullptr; }
-    virtual uint32_t GetKQExecState(const Gexon*) { return 0; }  // a KQExecState
+    virtual KQExecState GetKQExecState(const Gexon*) { return KQExecState(0); }
     virtual int16_t GetReservedCount(const Gexon*) { return 0; }
     virtual int32_t CountCallers(Gexon*) { return 0; }        // units that call it
     virtual int32_t CountKQRefs(const Gexon*) { return -1; }  // references of clients to the unit; -1: no list

@@ -192,7 +192,7 @@ JQContext* CompNode::OpenJQContextObj(OrNull<ConstPStr> name, std::unique_ptr<JQ
     if (context)
         return context;
     try {
-        context = new JQContext(this, name, std::move(binding), wanted.flags, wanted.stateFlags, wanted.config);
+        context = new JQContext(this, name, std::move(binding), wanted.flags, wanted.state, wanted.config);
         context->AddRef();
         context->SetGUID(nullptr);
         context->Init(wanted.execSelector, 0);

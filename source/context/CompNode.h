@@ -35,7 +35,7 @@ public:
     struct NewContext {
         int32_t execSelector = 1;
         JQContextFlags flags = kPlainContext;
-        uint32_t stateFlags = 0;
+        JQContextState state = kContextOpen;
         bool mustBeNew = false;
         ConfigManager* config = nullptr;
     };

@@ -26,7 +26,7 @@ MgErr CloseJQContextObj(OrNull<JQContext**> context)
     return kNoErr;
 }
 
-JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, uint32_t stateFlags, bool mustBeNew,
+JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name, JQContextFlags flags, JQContextState state, bool mustBeNew,
                               OrNull<ConfigManager*> config, ExecSelector execSelector, OrNull<MgErr*> err)
 {
     JQContext* opened = nullptr;
@@ -35,7 +35,7 @@ JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name,
         if (!node)
             throw JQExcept(kNoContextErr, "OpenJQContextUnder(): no component node", _fileName_, __LINE__);
         auto binding = parent ? parent->GetBinding()->Clone() : std::make_unique<LocalHostBinding>(config);
-        opened = node->OpenJQContextObj(name, std::move(binding), {execSelector, flags, stateFlags, mustBeNew, config});
+        opened = node->OpenJQContextObj(name, std::move(binding), {execSelector, flags, state, mustBeNew, config});
     });
     if (err && failure)
         *err = failure;
@@ -44,7 +44,7 @@ JQContext* OpenJQContextUnder(OrNull<JQContext*> parent, OrNull<ConstPStr> name,
 
 JQContext* OpenJQContextUnderMyComputer(OrNull<ConstPStr> name, OrNull<ConfigManager*> config, OrNull<MgErr*> err, JQContextFlags flags)
 {
-    return OpenJQContextUnder(gMyComputerJQContext, name, flags | kPrivateContext, 0, false, config, 1, err);
+    return OpenJQContextUnder(gMyComputerJQContext, name, flags | kPrivateContext, kContextOpen, false, config, 1, err);
 }
 
 static bool IsNameTaken(ConstPStr name)

@@ -143,7 +143,7 @@ void JQContext::PostedCloseJQContext(JQContext* context, bool force)
 // By itself, or for a client.
 static bool Runs(Gexon* unit)
 {
-    return HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(unit)));
+    return HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
 }
 
 bool JQContext::HasRunningUnits(const JQContext* context)

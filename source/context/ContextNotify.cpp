@@ -15,7 +15,7 @@ static void Deliver(CntxtObserver& observer, const CntxtNotification& notificati
     }
 }
 
-void CntxtNotifyObservers(JQContext* context, int32_t kind, OrNull<void*> who, uint32_t oldName)
+void CntxtNotifyObservers(JQContext* context, CntxtNotificationKind kind, OrNull<void*> who, uint32_t oldName)
 {
     const std::vector<CntxtObserver*> observers = context->Observers();
     for (CntxtObserver* observer : observers) {
@@ -25,9 +25,9 @@ void CntxtNotifyObservers(JQContext* context, int32_t kind, OrNull<void*> who, u
         }
         if (kind == kContextEnding)
             std::erase(context->Observers(), observer);
-        Deliver(*observer, {observer->m_id, CntxtNotificationKind(kind), context, who, oldName});
+        Deliver(*observer, {observer->m_id, kind, context, who, oldName});
     }
-    context->CloseIfIdle(CntxtNotificationKind(kind));
+    context->CloseIfIdle(kind);
 }
 
 void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state)
@@ -37,7 +37,7 @@ void CntxtNotifyStateChange(JQContext* context, ContextStateNumber state)
     const bool known = state >= 0 && state <= 5;
     if (!known)
         DBG_REPORT(kDWarnInternal, "Unknown State");
-    CntxtNotifyObservers(context, known ? kContextState0 + state : kContextOtherState);
+    CntxtNotifyObservers(context, known ? CntxtNotificationKind(kContextState0 + state) : kContextOtherState);
 }
 
 static bool SomethingRuns(const JQContext* context)

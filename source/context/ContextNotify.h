@@ -11,7 +11,7 @@ enum CntxtNotificationKind : int32_t {
     kContextEnding = 3,         // each observer is dropped when it hears of it
     kContextState0 = 5,         // 5 to 10: execution states 0 to 5
     kContextOtherState = 11,
-    kContextKQReserved = 21,
+    kContextKQFree = 21,        // no caller has it reserved any more
     kContextKQRemoved = 22,
     kContextKQDeleted = 23,
     kContextKQDoneStarted = 24,
@@ -39,5 +39,5 @@ public:
 };
 
 // A JQExcept of one observer keeps nothing from the others.
-void CntxtNotifyObservers(JQContext*, int32_t kind, OrNull<void*> who = nullptr, uint32_t oldName = 0);
+void CntxtNotifyObservers(JQContext*, CntxtNotificationKind kind, OrNull<void*> who = nullptr, uint32_t oldName = 0);
 void CntxtNotifyStateChange(JQContext*, ContextStateNumber state);  // only for observers

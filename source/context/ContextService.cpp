@@ -72,7 +72,7 @@ static void OpenAutoLaunchApp(PathRef& settings)
     Component<IPaths>::Get().PseudoPathToPath(&settings, nullptr);
     MgErr err = settings.IsFile() ? kNoErr : kNotFoundErr;
     if (!err)
-        CreateNewJQContext(gMyComputerJQContext, nullptr, &settings, kPlainContext, 0, 1, &err);
+        CreateNewJQContext(gMyComputerJQContext, nullptr, &settings, kPlainContext, kContextOpen, 1, &err);
     if (err && err != kNotFoundErr)
         DBG_REPORT(kDWarn, "AutoLaunch KQ " << settings << " cannot be opened: error " << err);
 }

@@ -21,7 +21,7 @@ static void NameContext(PStr name, LStrHandle given, ConfigManager& settings)
         NewUntitledJQContextName(name, nullptr);
 }
 
-static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& settings, JQContextFlags flags, uint32_t stateFlags,
+static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& settings, JQContextFlags flags, JQContextState state,
                              int32_t execSelector)
 {
     uint8_t name[256];
@@ -30,14 +30,14 @@ static JQContext* OpenBeside(JQContext* base, LStrHandle given, ConfigManager& s
         throw JQExcept(kContextNameTakenErr, "CreateNewJQContext(): the name is taken", _fileName_, __LINE__);
     gCreateNewJQContextList.reserve(gCreateNewJQContextList.size() + 1);
     MgErr err = kNoErr;
-    JQContext* const context = OpenJQContextUnder(base, name, flags | kPrivateContext, stateFlags, false, &settings, execSelector, &err);
+    JQContext* const context = OpenJQContextUnder(base, name, flags | kPrivateContext, state, false, &settings, execSelector, &err);
     OrThrow(err);
     gCreateNewJQContextList.push_back(context);
     context->CopyBoundFile(*base);
     return context;
 }
 
-JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath path, JQContextFlags flags, uint32_t stateFlags,
+JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath path, JQContextFlags flags, JQContextState state,
                               ExecSelector execSelector, OrNull<MgErr*> err)
 {
     struct RemoveRef { void operator()(ConfigManager* config) const { config->RemoveRef(); } };
@@ -50,7 +50,7 @@ JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPat
             return bad;
         if (!settings)
             return kArgErr;
-        made = OpenBeside(base, name, *settings, flags, stateFlags, execSelector);
+        made = OpenBeside(base, name, *settings, flags, state, execSelector);
         return kNoErr;
     });
     if (err)

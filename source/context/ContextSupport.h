@@ -6,7 +6,7 @@
 // A private context beside the base, with settings of its own. Without a name it takes that of the setting "url", else
 // an untitled one. Null: *err (which may be null) is kContextNameTakenErr, kArgErr without a base, or why it failed. The
 // context belongs to the engine, which closes it in the end; who closes it earlier holds it by a ContextRefHolder.
-JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, uint32_t stateFlags,
+JQContext* CreateNewJQContext(JQContext* base, OrNull<LStrHandle> name, ConstPath settings, JQContextFlags flags, JQContextState state,
                               ExecSelector execSelector, OrNull<MgErr*> err);
 void CloseCreatedJQContexts();
 bool IsLocalHostContext(OrNull<const JQContext*>);

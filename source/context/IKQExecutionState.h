@@ -45,7 +45,7 @@ constexpr bool IsTaken(KQExecState state) { return IsInUse(state) && !IsAtRest(s
 // | any | a caller takes or releases it | with or without "reserved"; a unit with one instance isn't idle meanwhile |
 // | reserved ones | a caller's run comes in or leaves | with or without "running" |
 // | suspended | somebody tries again, or lets it go on | retrying, resuming |
-constexpr bool MayFollow(uint32_t state, uint32_t next)
+constexpr bool MayFollow(KQExecState state, KQExecState next)
 {
     constexpr auto kAmong = [](auto... states) { return ((1u << states) | ... | 0u); };
     constexpr uint32_t kAlways = kAmong(kKQBad, kKQIdle, kKQSuspended);  // idle: whoever had it has let go

@@ -22,8 +22,8 @@ ContextLists& TheContextLists()
 void JQContext::AppDeletor::operator()(ThisApp* app) const { Component<IAppServerExec>::Get().DeleteThisApp(app); }
 
 JQContext::JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
-                     uint32_t stateFlags, OrNull<ConfigManager*> cfgManager)
-    : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(stateFlags),
+                     JQContextState state, OrNull<ConfigManager*> cfgManager)
+    : m_cfgManager(cfgManager), m_flags(SanitizeFlags(flags, true)), m_stateFlags(state),
       m_config(std::make_unique<ContextConfig>()), m_profilingStats(std::make_unique<JQContextProfilingStatHelper>()),
       m_inDark(std::make_unique<JQContextInDarkHelper>())
 {
@@ -216,7 +216,7 @@ void CheckSetSystemIdle()
         return;  // each run asks as it ends, and there may be thousands of units
     for (ContextListIter context; context.GetContext(); context.NextContext())
         for (TestSetIterator unit(context.GetContext()); unit; ++unit)
-            if (HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(*unit))))
+            if (HasOwnRun(Component<IGexon>::Get().GetKQExecState(*unit)))
                 return;
     Component<IJQMain>::Get().SetSystemActive(0);
 }

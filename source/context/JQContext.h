@@ -56,6 +56,7 @@ enum JQContextFlags : uint32_t {
 FLAGS(JQContextFlags)
 
 enum JQContextState : uint32_t {
+    kContextOpen = 0,
     kContextCloseBegun = 1,      // its units and libraries have been closed
     kContextMarked = 2,          // will be destroyed: no further application references
     kContextLoadsNoMembers = 8,  // its libraries come without their members
@@ -68,7 +69,7 @@ class JQContext {
 public:
     // Only CompNode::OpenJQContextObj makes contexts. kNoContextNameErr: no name or no binding; kMemErr: no application object.
     JQContext(CompNode* node, ConstPStr name, std::unique_ptr<JQContextBinding> binding, JQContextFlags flags,
-              uint32_t stateFlags, OrNull<ConfigManager*> cfgManager);
+              JQContextState state, OrNull<ConfigManager*> cfgManager);
     ~JQContext();
     JQContext(const JQContext&) = delete;
     JQContext& operator=(const JQContext&) = delete;
@@ -186,7 +187,7 @@ public:
 
 private:
     friend class CompNode;
-    friend void CntxtNotifyObservers(JQContext*, int32_t kind, OrNull<void*> who, uint32_t oldName);
+    friend void CntxtNotifyObservers(JQContext*, CntxtNotificationKind kind, OrNull<void*> who, uint32_t oldName);
 
     void DisposeCookie();
     void Publish(CompNode*);                  // from now on others find it

@@ -26,7 +26,7 @@ public:
         for (const int32_t kind : kinds)
             m_bits |= 1u << kind;
     }
-    constexpr bool Has(int32_t kind) const { return uint32_t(kind) < kKQKinds && m_bits >> kind & 1; }
+    constexpr bool Has(KQTypes kind) const { return uint32_t(kind) < kKQKinds && m_bits >> kind & 1; }
 
 private:
     uint32_t m_bits = 0;

@@ -35,8 +35,8 @@ static constexpr DebugMethod::Kind kKinds[] = {  // ORDER DEBUGMETHODS
 };
 static_assert(std::size(kKinds) == kSetOpenFPWhenSteppedIn - kChangeUserBreakPoints + 1);
 
-DebugMethod::DebugMethod(DebugMethodID id, Words words, uint32_t flags)
-    : AsyncMethod(id, RMethodFlags(flags)), m_kind(kKinds[id - kChangeUserBreakPoints]), m_words(std::move(words))
+DebugMethod::DebugMethod(DebugMethodID id, Words words, RMethodFlags flags)
+    : AsyncMethod(id, flags), m_kind(kKinds[id - kChangeUserBreakPoints]), m_words(std::move(words))
 {
     if (id != kFire)
         m_words.resize(m_kind.words);

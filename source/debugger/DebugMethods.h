@@ -23,7 +23,7 @@ public:
     struct Kind;
 
     // The arguments of the state's operation of that name, in their order; for kFire the elements. std::bad_alloc.
-    DebugMethod(DebugMethodID id, Words words, uint32_t flags = 0);
+    DebugMethod(DebugMethodID id, Words words, RMethodFlags flags = kPlainMethod);
     explicit DebugMethod(CountedPtr<PendingNode> node);  // kEnQPendingNode
 
     DebugMethod* Clone() const override { return new DebugMethod(*this); }

@@ -290,16 +290,16 @@ void KQDebugger::EndSuspension()
             EndSuspensionIn(clone);
 }
 
-void KQDebugger::AddWishes(KQParamTable* call, uint32_t callFlags)
+void KQDebugger::AddWishes(KQParamTable* call, KQCallFlags wishes)
 {
-    m_wishes[call->callerNode] |= callFlags & ~call->flags;
-    ChangeWishes(call, callFlags, true);
+    m_wishes[call->callerNode] |= wishes & ~call->flags;
+    ChangeWishes(call, wishes, true);
 }
 
 void KQDebugger::ForgetWishes()
 {
     DSHeader* const header = ExecUnits().GetDSHeader(m_unit);
-    const std::map<int32_t, uint32_t> wishes = std::exchange(m_wishes, {});
+    const std::map<int32_t, KQCallFlags> wishes = std::exchange(m_wishes, {});
     for (KQParamTable* call = header && !wishes.empty() ? header->paramTable : nullptr; call; call = call->next) {
         const auto added = wishes.find(call->callerNode);
         if (added == wishes.end())

@@ -4,6 +4,7 @@
 #include "debugger/DebugMethods.h"
 #include "debugger/DebuggerState.h"
 #include "debugger/KQStepping.h"
+#include "exec/dataspace/DSHeader.h"
 #include <map>
 #include <optional>
 
@@ -65,8 +66,8 @@ public:
     void ObserverHasGone(OrNull<fq::jq::remoteobject::RChannel*> channel);
     // Before somebody on another machine changes what the unit is, or says that it can't be used. All that goes with the last observer.
     void KeepOwnState();
-    // Adds to what is wished of a call that the unit makes (KQCallFlag), as long as somebody observes it. std::bad_alloc
-    void AddWishes(KQParamTable* call, uint32_t callFlags);
+    // Adds to what is wished of a call that the unit makes, as long as somebody observes it. std::bad_alloc
+    void AddWishes(KQParamTable* call, KQCallFlags wishes);
     uint32_t GetServerRef() const override { return m_state.ServerRef(); }
     void SetServerRef(uint32_t refOrNone) override;
     void ServerClientTransition(bool toServer) override { m_state.ServerClientTransition(toServer); }
@@ -106,7 +107,7 @@ private:
 
     DebuggerState m_state;
     std::optional<OwnState> m_own;           // while others say what it is
-    std::map<int32_t, uint32_t> m_wishes;    // that observers have added, by the calls' nodes
+    std::map<int32_t, KQCallFlags> m_wishes; // that observers have added, by the calls' nodes
 };
 
 void KeepOwnStateOf(OrNull<Gexon*> unit);  // of one that may have no debugger

@@ -168,7 +168,8 @@ static MgErr KQToStaticKQLinkRefUnFlatten(JQDataReader* reader, LinkObj* refer, 
     if (LinkRef* const found = FindLinkRefInList(refer->GetRefs(), refee, info.kind, false))
         ReportRedundantLinkRef(refer, found);
     else  // without memory for more it waits
-        (void)LinkRef::CompleteCreation(new KQToStaticKQLinkRef(refee, static_cast<KQLinkObj*>(refer), info.type, info.info, info.staticFlags), load, false);
+        (void)LinkRef::CompleteCreation(new KQToStaticKQLinkRef(refee, static_cast<KQLinkObj*>(refer), info.type, info.info,
+                                                                  KQToStaticKQLinkRef::StaticFlags(info.staticFlags)), load, false);
     return kNoErr;
 }
 

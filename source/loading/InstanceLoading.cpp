@@ -7,6 +7,7 @@
 #include "files/paths/PathFunctions.h"
 #include "linker/graph/LinkObj.h"
 #include "loading/KQFiles.h"
+#include "loading/LoadError.h"
 #include "loading/LoadInstrument.h"
 #include "loading/LoadSources.h"
 #include "units/Gexon.h"
@@ -41,7 +42,7 @@ static LocaterResult OpenFromLoadedOwner(const Gexon* owner, const std::string& 
 
 static MgErr OpenFromFile(LoadInstrumentSource* owner, const std::string& name, LoadInstrumentSource** source)
 {
-    int32_t verdict = 0;
+    LoadErrorCode verdict = kLoadNoError;
     uint32_t version = 0;
     if (const MgErr err = owner->CheckVersion(0, &verdict, &version))
         return err;

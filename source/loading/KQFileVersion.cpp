@@ -1,7 +1,6 @@
 #include "loading/KQFileVersion.h"
 #include "core/ByteOrder.h"
 #include "files/resources/RFReader.h"
-#include "loading/LoadError.h"
 #include "types/core/variants/DataVersion.h"
 
 // The word at that place of a resource; kCorruptErr when it is shorter.
@@ -17,22 +16,22 @@ static MgErr ReadWord(int32_t resFile, QuadChar type, int32_t resID, uint32_t of
     return kNoErr;
 }
 
-int32_t GetKQFileVersion(int32_t resId, int32_t resFile, uint32_t* version)
+LoadErrorCode GetKQFileVersion(int32_t resId, int32_t resFile, uint32_t* version)
 {
     constexpr uint32_t kOldVersionOffset = 0x60;
     if (!ReadWord(resFile, kKQHeaderResource, resId, 0, version) || !ReadWord(resFile, kKQObjectHeaderResource, resId, 0, version))
-        return 0;
+        return kLoadNoError;
     return ReadWord(resFile, MakeQuadChar("JQIN"), resId, kOldVersionOffset, version) ? kLoadNoUnit : kLoadTooOld;
 }
 
-int32_t CompareWithCurrentVersion(uint32_t version)
+LoadErrorCode CompareWithCurrentVersion(uint32_t version)
 {
     if (IsCurrentVersion(version))
-        return 0;
+        return kLoadNoError;
     return GetBranchCompatibleVersion(version) < kKQFileVersion ? kLoadTooOld : kLoadTooNew;
 }
 
-int32_t CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent)
+LoadErrorCode CheckVersionWord(uint32_t version, OrNull<Bool32*> isCurrent)
 {
     if (!isCurrent)
         return kLoadNobodyAsks;

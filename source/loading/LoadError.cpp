@@ -3,12 +3,12 @@
 
 // Codes of the system for a load that it has nothing to say about.
 
-static MgErr SystemErrorFor(int32_t load)
+static MgErr SystemErrorFor(LoadErrorCode load)
 {
     switch (load) {
     case kLoadTooOld: return kOlderVersionErr;
     case kLoadTooNew: return kNewerVersionErr;
-    case kFailureErr: return kContextEndsErr;
+    case kLoadContextEnds: return kContextEndsErr;
     case kLoadFailed: return kMemErr;
     default: return kUnitCannotLoadErr;
     }
@@ -24,7 +24,7 @@ void LoadError::Normalize()
     }
 }
 
-LoadError LoadFailure(MgErr system, int32_t load)
+LoadError LoadFailure(MgErr system, LoadErrorCode load)
 {
     LoadError error{system, load};
     error.Normalize();
@@ -36,7 +36,7 @@ void LoadErrorForAttributeAccess(LoadError* error) { *error = LoadFailure(kNotSu
 std::string LoadErrorText(LoadError error)
 {
     struct Reason {
-        int32_t load;
+        LoadErrorCode load;
         const char* text;
     };
     static constexpr Reason kReasons[] = {

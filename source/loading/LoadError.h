@@ -4,6 +4,7 @@
 #include <string>
 
 enum LoadErrorCode : int32_t {
+    kLoadNoError = 0,
     kLoadNoCode = 1,             // nothing compiled, and the unit can't do without
     kLoadNoUnit = 8,             // its header, kind, versions or date
     kLoadTooNew = 9,
@@ -18,6 +19,7 @@ enum LoadErrorCode : int32_t {
     kLoadNobodyAsks = 26,
     kLoadCannotUncompress = 38,
     kLoadBadTaggedData = 40,
+    kLoadContextEnds = 42,
     kLoadBadCloneNames = 46,
     kLoadAttributeAccess = 48,
     kLoadBadSignature = 49,
@@ -32,7 +34,7 @@ enum LoadErrorCode : int32_t {
 
 struct LoadError {
     MgErr system = kNoErr;
-    int32_t load = 0;
+    LoadErrorCode load = kLoadNoError;
 
     static const LoadError kSuccess;
     bool Failed() const { return system || load; }
@@ -43,6 +45,6 @@ struct LoadError {
 };
 inline constexpr LoadError LoadError::kSuccess{};
 
-LoadError LoadFailure(MgErr system, int32_t load);  // normalized
+LoadError LoadFailure(MgErr system, LoadErrorCode load);  // normalized
 std::string LoadErrorText(LoadError error);            // for people: "its code is damaged"
 void LoadErrorForAttributeAccess(LoadError* error);

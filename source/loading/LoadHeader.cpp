@@ -108,7 +108,7 @@ static LoadError ReadHeader(LoadInstrumentSource* source, int32_t resID, OrNull<
 
 static LoadError FindOtherVersions(LoadInstrumentSource* source, Gexon* unit, uint32_t version)
 {
-    if (const MgErr verdict = source->GetJQEditorVersionGivenJQAPIVersion(version, &unit->m_versions.editor))
+    if (const LoadErrorCode verdict = source->GetJQEditorVersionGivenJQAPIVersion(version, &unit->m_versions.editor))
         return LoadFailure(kNoErr, verdict);
     MgErr err = source->GetObjVersionGivenSrcAPIVersion(version, &unit->m_versions.object);
     if (!err)
@@ -119,7 +119,7 @@ static LoadError FindOtherVersions(LoadInstrumentSource* source, Gexon* unit, ui
 LoadError CreateKQFromHeader(LoadInstrumentSource* source, int32_t resId, Gexon** unit, const LinkIdentity& identity,
                              LoadStateFlags flags, uint32_t* version)
 {
-    int32_t verdict = 0;
+    LoadErrorCode verdict = kLoadNoError;
     if (const MgErr err = source->CheckVersion(resId, &verdict, version); err || verdict)
         return LoadFailure(err, verdict ? verdict : kLoadNoUnit);
     const uint8_t* bytes = nullptr;

@@ -113,7 +113,7 @@ private:
         TMTypeList* const types = m_load->typeListOverride ? m_load->typeListOverride : m_unit->m_objTypes;
         return OptionsToRead(m_identity, m_unit->m_versions.object, types);
     }
-    LoadError ReadLinks(LinkObj* object, QuadChar type, int32_t reason);
+    LoadError ReadLinks(LinkObj* object, QuadChar type, LoadErrorCode reason);
 
     const LinkIdentity& m_identity;
     LoadInstrumentSource* m_source;
@@ -126,7 +126,7 @@ private:
     std::optional<KQBadLibraryCheckDeferral> m_noLibraryCheck;  // LoadInstrument asks when the unit is whole
 };
 
-LoadError FailIf(MgErr err, int32_t reason) { return err ? LoadFailure(err, reason) : LoadError::kSuccess; }
+LoadError FailIf(MgErr err, LoadErrorCode reason) { return err ? LoadFailure(err, reason) : LoadError::kSuccess; }
 
 LoadError UnitLoad::CheckContext()
 {
@@ -227,7 +227,7 @@ LoadError UnitLoad::ReadPanelData()
     return FailIf(m_unit->m_fpData.Init(m_unit->m_execution.dataBlock), kLoadFailed);
 }
 
-LoadError UnitLoad::ReadLinks(LinkObj* object, QuadChar type, int32_t reason)
+LoadError UnitLoad::ReadLinks(LinkObj* object, QuadChar type, LoadErrorCode reason)
 {
     UHandle block = nullptr;
     MgErr err = m_source->GetHandle(type, 0, &block);

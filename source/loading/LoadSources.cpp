@@ -28,10 +28,10 @@ class LoadInstrumentSourceImpl : public LoadInstrumentSource {
 public:
     Gexon* GetKQQualifiedName(LinkIdentity* identity) override { return QualifyKQIdentityFromResFile(File(), identity); }
 
-    MgErr CheckVersion(int32_t id, int32_t* verdict, uint32_t* version) override;
-    MgErr GetJQEditorVersion(uint32_t* version) override;
-    MgErr GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version) override;
-    MgErr GetObjVersionGivenSrcAPIVersion(uint32_t apiVersion, uint32_t* version) override { return *version = apiVersion, kNoErr; }
+    MgErr CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version) override;
+    LoadErrorCode GetJQEditorVersion(uint32_t* version) override;
+    LoadErrorCode GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version) override;
+    MgErr GetObjVersionGivenSrcAPIVersion(uint32_t apiVersion, uint32_t* version) override { return *version = apiVersion, kLoadNoError; }
     MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t editorVersion, uint32_t* version) override
     {
         return *version = editorVersion, kNoErr;
@@ -128,7 +128,7 @@ private:
 
 }  // namespace
 
-MgErr LoadInstrumentSourceImpl::CheckVersion(int32_t id, int32_t* verdict, uint32_t* version)
+MgErr LoadInstrumentSourceImpl::CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version)
 {
     int32_t isCurrent = 0;
     *verdict = GetKQFileVersion(id, File(), version);
@@ -137,23 +137,22 @@ MgErr LoadInstrumentSourceImpl::CheckVersion(int32_t id, int32_t* verdict, uint3
     return kNoErr;
 }
 
-MgErr LoadInstrumentSourceImpl::GetJQEditorVersion(uint32_t* version)
+LoadErrorCode LoadInstrumentSourceImpl::GetJQEditorVersion(uint32_t* version)
 {
-    int32_t verdict = 0;
+    LoadErrorCode verdict = kLoadNoError;
     uint32_t apiVersion = 0;
-    const MgErr err = CheckVersion(0, &verdict, &apiVersion);
-    return err ? err : GetJQEditorVersionGivenJQAPIVersion(apiVersion, version);
+    return CheckVersion(0, &verdict, &apiVersion) ? kLoadFailed : GetJQEditorVersionGivenJQAPIVersion(apiVersion, version);
 }
 
-MgErr LoadInstrumentSourceImpl::GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version)
+LoadErrorCode LoadInstrumentSourceImpl::GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version)
 {
     constexpr uint32_t kFirstWithEditorVersion = 0x09006094;
     if (VersionShouldMutate(apiVersion, kFirstWithEditorVersion))
-        return *version = apiVersion, kNoErr;
+        return *version = apiVersion, kLoadNoError;
     if (ReadEditorVersionResource(File(), 4, version))
         return kLoadNoUnit;
     if (*version >= apiVersion)
-        return kNoErr;
+        return kLoadNoError;
     DBG_REPORT(kDWarn, "Editor version less than API version? " << DbgFmtHex(*version) << ", " << DbgFmtHex(apiVersion));
     return kLoadNoUnit;
 }

@@ -119,7 +119,7 @@ static MgErr CopyText(OrNull<const LocaleRecord*> record, uint32_t index, OrNull
     return record ? err : kMemErr;
 }
 
-MgErr LocaleTime::GetFormat(uint32_t localeFormat, LStrHandle* out) const
+MgErr LocaleTime::GetFormat(LocaleFormat localeFormat, LStrHandle* out) const
 {
     if (!out) {
         DBG_REPORT(kDWarnInternal, "Bad Arg");

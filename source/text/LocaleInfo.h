@@ -31,7 +31,7 @@ public:
     int32_t LoadTimeZoneNames();  // 1: the system has a name for its zone
     void Release();
 
-    [[nodiscard]] MgErr GetFormat(uint32_t localeFormat, LStrHandle* out) const;  // kArgErr also for an empty one
+    [[nodiscard]] MgErr GetFormat(LocaleFormat localeFormat, LStrHandle* out) const;  // kArgErr also for an empty one
     [[nodiscard]] MgErr GetDayName(int32_t dayIndex, LStrHandle* out) const;  // 0 is Sunday
     [[nodiscard]] MgErr GetShortDayName(int32_t dayIndex, LStrHandle* out) const;
     [[nodiscard]] MgErr GetMonthName(int32_t monthIndex, LStrHandle* out) const;  // 0 is January

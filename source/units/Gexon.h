@@ -45,7 +45,7 @@ struct GexonData;
 struct KQNameMap;
 
 // The kinds with a diagram of their own: they are debugged, compared and inlined.
-constexpr bool IsStandardFamily(int16_t kqType) { return kKQsWithDiagram.Has(kqType); }
+constexpr bool IsStandardFamily(KQTypes kind) { return kKQsWithDiagram.Has(kind); }
 
 // What a unit knows of the units that are stored in its file.
 struct InstanceRecord {

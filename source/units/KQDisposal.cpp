@@ -151,7 +151,7 @@ void CloseAtEndOfRun(OrNull<Gexon*> unit)
         DBG_REPORT(kDWarn, unit << " stays when its run has ended: no memory");
 }
 
-void CloseOrPurgeKQProc(Gexon* unit, int32_t mode)
+void CloseOrPurgeKQProc(Gexon* unit, PurgeMode mode)
 {
     unit->SetPurgeability(true);
     {
@@ -159,7 +159,7 @@ void CloseOrPurgeKQProc(Gexon* unit, int32_t mode)
         if (KQIsProbe(unit))
             Component<IProbeRuntime>::Get().UnhookProbe(unit);
         const bool close = !(unit->m_flags6 & kKQPurgeRequested);
-        if (mode)
+        if (mode == kPurges)
             unit->Purge(close, 0);
         else
             unit->MarkAndPurge(close, 0);

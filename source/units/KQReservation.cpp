@@ -258,11 +258,10 @@ void KQReservation::VisitUnit(OrNull<Gexon*> unit)
             VisitUnit(callee);
     VisitClasses(unit);
     VisitTypedefs(unit);
-    constexpr int32_t kUnitIsFree = 21;
     if (!becameFree)
         return;
     if (JQContext* const context = unit->GetContext())
-        CntxtNotifyObservers(context, kUnitIsFree, unit, 0);
+        CntxtNotifyObservers(context, kContextKQFree, unit);
     else
         DBG_REPORT(kDWarn, "NULL Context!");
 }

@@ -6,6 +6,7 @@
 #include "files/resources/ResourceManager.h"
 
 class KQRF;
+enum LoadErrorCode : int32_t;  // loading/LoadError.h
 class RFReader;
 
 class LoadInstrumentSource {
@@ -18,10 +19,10 @@ public:
     // Completes the name by the libraries that the file lists. The unit of that name, if it is loaded.
     virtual Gexon* GetKQQualifiedName(LinkIdentity* identity) = 0;
 
-    // Versions. The verdict is 0 or a load error: 9 too new, 10 too old, 8 no unit.
-    virtual MgErr CheckVersion(int32_t id, int32_t* verdict, uint32_t* version) = 0;
-    virtual MgErr GetJQEditorVersion(uint32_t* version) = 0;
-    virtual MgErr GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version) = 0;
+    // Versions. The verdict is 0 for one that can be loaded.
+    virtual MgErr CheckVersion(int32_t id, LoadErrorCode* verdict, uint32_t* version) = 0;
+    virtual LoadErrorCode GetJQEditorVersion(uint32_t* version) = 0;
+    virtual LoadErrorCode GetJQEditorVersionGivenJQAPIVersion(uint32_t apiVersion, uint32_t* version) = 0;
     virtual MgErr GetObjVersionGivenSrcAPIVersion(uint32_t apiVersion, uint32_t* version) = 0;
     virtual MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t editorVersion, uint32_t* version) = 0;
 

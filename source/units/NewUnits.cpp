@@ -96,13 +96,13 @@ Gexon* NewKQCore(KQTypes kind, const LinkIdentity& identity)
 constexpr int32_t kNameKinds = 34;
 constexpr size_t kMaxNameBytes = 255, kMaxCounterBytes = 24;
 
-static int32_t* GetLastAssignedNameNumber(int32_t kind)
+static int32_t* GetLastAssignedNameNumber(KQTypes kind)
 {
     static int32_t numbers[kNameKinds];
-    return &numbers[kind == kPolyKQ ? int32_t(kStandardKQ) : kind];
+    return &numbers[kind == kPolyKQ ? kStandardKQ : kind];
 }
 
-static std::string BaseName(int32_t kind)
+static std::string BaseName(KQTypes kind)
 {
     constexpr int32_t kBaseNames = 301;
     std::string name;
@@ -121,11 +121,11 @@ template <class MakeName> static std::string FreeName(JQContext* context, MakeNa
     }
 }
 
-std::string NewUntitledName(UnitNameKind kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault)
+std::string NewUntitledName(KQTypes kind, JQContext* context, OrNull<int32_t*> number, std::string baseOrDefault)
 {
     if (kind < 0 || kind >= kNameKinds) {
         DBG_REPORT(kDWarn, "Invalid kqType passed to NewUntitledName");
-        kind = 0;
+        kind = KQTypes(0);
     }
     if (baseOrDefault.empty() || kind != kProbeKQ)
         baseOrDefault = BaseName(kind);
@@ -141,7 +141,7 @@ std::string NewUntitledName(UnitNameKind kind, JQContext* context, OrNull<int32_
     return name;
 }
 
-LinkIdentity NewUntitledIdentity(UnitNameKind kind, JQContext* context, OrNull<int32_t*> number)
+LinkIdentity NewUntitledIdentity(KQTypes kind, JQContext* context, OrNull<int32_t*> number)
 {
     const std::string name = NewUntitledName(kind, context, number);
     return LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName(name), context, nullptr);

@@ -167,7 +167,7 @@ TEST_F(ContextSettings, AreReachedThroughApplicationReferences)
 
     server.m_fails = true;
     MgErr err = 0;
-    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, 0, false, nullptr, 1, &err), nullptr);
+    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, kContextOpen, false, nullptr, 1, &err), nullptr);
     EXPECT_EQ(err, kMemErr);
 }
 

@@ -33,7 +33,7 @@ TEST_F(ContextLife, OpensByNameAndFlags)
         {"Cell", 0, false, kOtherContextFlagsErr}, {"Cell", kPrivateContext, true, kFileLockedErr}, {"", 0, false, 1420}};
     for (const auto& c : cases) {
         MgErr err = 0;
-        EXPECT_EQ(OpenJQContextUnder(nullptr, PText(c.name), JQContextFlags(c.flags), 0, c.mustBeNew, nullptr, 1, &err), nullptr);
+        EXPECT_EQ(OpenJQContextUnder(nullptr, PText(c.name), JQContextFlags(c.flags), kContextOpen, c.mustBeNew, nullptr, 1, &err), nullptr);
         EXPECT_EQ(err, c.err) << c.name << c.flags;
     }
     EXPECT_FALSE(Exists("Cel"));
@@ -134,7 +134,7 @@ TEST_F(ContextLife, AFailedOpenLeavesNothing)
     log.clear();
     gNewDefaultExecBehavior = [] { return static_cast<TargetExecBehavior*>(new TestBehavior(&log, 77)); };
     MgErr err = 0;
-    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, 0, false, nullptr, 1, &err), nullptr);
+    EXPECT_EQ(OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, kContextOpen, false, nullptr, 1, &err), nullptr);
     gNewDefaultExecBehavior = nullptr;
     EXPECT_EQ(err, 77);
     EXPECT_THAT(log, ElementsAre("init", "uninit", "deleted"));
@@ -145,7 +145,7 @@ TEST_F(ContextLife, MemoryMayRunOutAnywhere)
 {
     ForEachFailingAllocation([&] {
         MgErr err = 0;
-        JQContext* context = OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, 0, false, nullptr, 1, &err);
+        JQContext* context = OpenJQContextUnder(nullptr, PText("Cell"), kPlainContext, kContextOpen, false, nullptr, 1, &err);
         EXPECT_EQ(context == nullptr, err != 0);
         const bool made = context;
         CloseJQContextObj(&context);

@@ -46,7 +46,7 @@ TEST_F(ContextNotify, TellsEveryObserverThatStillListens)
     observers = {&ghost, &thrower, &leaver, &last};
     m_lines.Take();
 
-    CntxtNotifyObservers(context, kContextKQReserved);
+    CntxtNotifyObservers(context, kContextKQFree);
     EXPECT_THAT(heard, ElementsAre(21, 21));
     EXPECT_THAT(m_lines.Take(), ElementsAre(DebugLine{kDPrintf, "Observer seem to mis behave"},
                                             DebugLine{kDPrintf, "observer is no longer in the m_observerList"}));
@@ -79,7 +79,7 @@ TEST_F(ContextNotify, ItsEndReachesOnlyThoseWhoAreLeft)
 
 struct CloseCase {
     uint32_t flags;
-    int32_t kind;
+    CntxtNotificationKind kind;
     uint32_t unitState;  // 0: the context has no unit
     bool closes;
 };

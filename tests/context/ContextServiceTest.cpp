@@ -121,8 +121,8 @@ TEST_F(ContextServiceTest, StopsInSpiteOfWhatIsStillHeld)
     Provided<IKQStuff, TestCleanUp> cleanUp;
     EXPECT_EQ(m_service.Init(), kNoErr);
     TestUnit unit(gMyComputerJQContext, kKQActive);
-    JQContext* forgotten = OpenJQContextUnder(nullptr, PText("Forgotten"), kPlainContext, 0, false, nullptr, 1, nullptr);
-    JQContext* busy = OpenJQContextUnder(nullptr, PText("Busy"), kPlainContext, 0, false, nullptr, 1, nullptr);
+    JQContext* forgotten = OpenJQContextUnder(nullptr, PText("Forgotten"), kPlainContext, kContextOpen, false, nullptr, 1, nullptr);
+    JQContext* busy = OpenJQContextUnder(nullptr, PText("Busy"), kPlainContext, kContextOpen, false, nullptr, 1, nullptr);
     busy->AddAppServerIncDecMethodRefCount();
     busy->ReleaseRef();
     m_lines.Take();

@@ -128,7 +128,7 @@ protected:
     static JQContext* Open(std::string_view name, uint32_t flags = 0, ConfigManager* config = nullptr)
     {
         MgErr err = 0;
-        JQContext* context = OpenJQContextUnder(nullptr, PText(name), JQContextFlags(flags), 0, false, config, 1, &err);
+        JQContext* context = OpenJQContextUnder(nullptr, PText(name), JQContextFlags(flags), kContextOpen, false, config, 1, &err);
         EXPECT_EQ(err, 0);
         return context;
     }

@@ -44,7 +44,7 @@ class TestUnits : public IGexon {
 public:
     JQContext* GetContext(const Gexon* unit) override { return TestUnit::Of(unit)->context; }
     IKQExecutionState* GetExecutionInterface(Gexon* unit) override { return TestUnit::Of(unit); }
-    uint32_t GetKQExecState(const Gexon* unit) override { return TestUnit::Of(unit)->state; }
+    KQExecState GetKQExecState(const Gexon* unit) override { return TestUnit::Of(unit)->GetKQExecState(); }
     int16_t GetReservedCount(const Gexon* unit) override { return TestUnit::Of(unit)->reserved; }
     void GetKQDebugString(const Gexon*, PStr text) override { CToPStr("a unit", text); }
     Gexon* GetDataSpaceKQ(DataSpace* ds) override { return reinterpret_cast<Gexon*>(ds); }

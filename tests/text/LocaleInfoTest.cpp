@@ -38,13 +38,13 @@ TEST_F(LocaleTimeTest, HasTheSystemsFormats)
 {
     const char* formats[] = {":", "1", "%H:%M:%S %m/%d/%Y", "%H:%M:%S", "%m/%d/%Y", "%a, %b %d, %Y", "%A, %B %d, %Y"};
     for (uint32_t i = 0; i < std::size(formats); ++i)
-        EXPECT_EQ(Get([&](auto t) { return locale.GetFormat(i, t); }), formats[i]);
+        EXPECT_EQ(Get([&](auto t) { return locale.GetFormat(LocaleFormat(i), t); }), formats[i]);
 }
 
 TEST_F(LocaleTimeTest, ReportsBadArguments)
 {
     DebugLines lines;
-    EXPECT_EQ(Get([&](auto t) { return locale.GetFormat(7, t); }), "1");
+    EXPECT_EQ(Get([&](auto t) { return locale.GetFormat(kLocaleFormats, t); }), "1");
     EXPECT_EQ(Get([&](auto t) { return locale.GetDayName(7, t); }), "1");
     EXPECT_EQ(Get([&](auto t) { return locale.GetMonthName(-1, t); }), "1");
     EXPECT_EQ(Get([&](auto t) { return locale.GetZoneName(t, kLocaleZones); }), "1");
@@ -56,7 +56,7 @@ TEST_F(LocaleTimeTest, ReportsBadArguments)
                                                     {kDWarnInternal, "Bad storage"}}));
     locale.Release();
     EXPECT_EQ(Get([&](auto t) { return locale.GetDayName(0, t); }), "2");
-    EXPECT_EQ(Get([&](auto t) { return locale.GetFormat(0, t); }), "2");
+    EXPECT_EQ(Get([&](auto t) { return locale.GetFormat(kLocaleTimeSeparator, t); }), "2");
 }
 
 TEST_F(LocaleTimeTest, FindsNamesInText)

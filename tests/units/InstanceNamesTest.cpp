@@ -70,9 +70,9 @@ public:
     int32_t GetRFForHeap() override { return m_refnum; }
 
     Gexon* GetKQQualifiedName(LinkIdentity*) override { return nullptr; }
-    MgErr CheckVersion(int32_t, int32_t*, uint32_t*) override { return kFailureErr; }
-    MgErr GetJQEditorVersion(uint32_t*) override { return kFailureErr; }
-    MgErr GetJQEditorVersionGivenJQAPIVersion(uint32_t, uint32_t*) override { return kFailureErr; }
+    MgErr CheckVersion(int32_t, LoadErrorCode*, uint32_t*) override { return kFailureErr; }
+    LoadErrorCode GetJQEditorVersion(uint32_t*) override { return LoadErrorCode(1); }
+    LoadErrorCode GetJQEditorVersionGivenJQAPIVersion(uint32_t, uint32_t*) override { return LoadErrorCode(1); }
     MgErr GetObjVersionGivenSrcAPIVersion(uint32_t, uint32_t*) override { return kFailureErr; }
     MgErr GetObjEditorVersionGivenSrcEditorVersion(uint32_t, uint32_t*) override { return kFailureErr; }
     MgErr GetNamed(_ResourceType, ConstPStr, UHandle*, int32_t*) override { return kFailureErr; }

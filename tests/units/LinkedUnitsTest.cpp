@@ -72,7 +72,7 @@ protected:
     static KQLinkObj* ObjectOf(Gexon* unit) { return static_cast<KQLinkObj*>(unit->m_linkObj); }
     void Name(Gexon* caller, const char* callee)
     {
-        auto* const ref = new KQToStaticKQLinkRef(Named(callee), ObjectOf(caller), TDR(), {}, 0);
+        auto* const ref = new KQToStaticKQLinkRef(Named(callee), ObjectOf(caller), TDR(), {}, KQToStaticKQLinkRef::kOnlyNamed);
         EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
     }
 
@@ -245,7 +245,7 @@ TEST_F(LinkedUnits, FindsFreeNames)
     EXPECT_EQ(NewUntitledName(kProbeKQ, m_context, &second, "probe"), "[" + std::to_string(second) + "] probe");
     EXPECT_LE(NewUntitledName(kProbeKQ, m_context, &second, std::string(400, 'x')).size(), 255u);
     m_lines.Take();
-    NewUntitledName(40, m_context, &second);
+    NewUntitledName(KQTypes(40), m_context, &second);
     EXPECT_EQ(m_lines.Take().size(), 1u);
 
     Gexon* const made = Unit("form.kqt");

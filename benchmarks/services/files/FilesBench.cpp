@@ -50,7 +50,7 @@ uint32_t Open(const char* name, int32_t operation = kReplaceOrCreateFile)
 {
     const PathRef path(std::string("/c/") + name, PathRef::kStringUnix);
     uint32_t refnum;
-    if (FPOpenFilePrim(&path, FileOperation(operation), 0, &refnum, 0))
+    if (FPOpenFilePrim(&path, FileOperation(operation), kFMReadWrite, &refnum, 0))
         abort();
     return refnum;
 }

@@ -16,7 +16,7 @@
 
 // -- One client
 
-CJQClient::CJQClient(int32_t kind) : m_kind(kind) { OrThrow(ThEventCreate(&m_readyEvent, 0, 0)); }
+CJQClient::CJQClient(JQClientKind kind) : m_kind(kind) { OrThrow(ThEventCreate(&m_readyEvent, 0, 0)); }
 CJQClient::~CJQClient() { ThEventDestroy(m_readyEvent); }
 
 void CJQClient::TakeError(MgErr err)
@@ -61,7 +61,7 @@ namespace {
 
 class CGenJQClient : public CJQClient {
 public:
-    explicit CGenJQClient(int32_t kind = kGenericClient) : CJQClient(kind) {}
+    explicit CGenJQClient(JQClientKind kind = kGenericClient) : CJQClient(kind) {}
     LoopKind LoopPostType() const override { return kAnyLoop; }
 };
 

@@ -15,7 +15,7 @@ enum JQClientKind : int32_t { kLibraryClient = 1, kGenericClient = 2, kUIThreadC
 // Ends on the main thread, when its last user has gone.
 class CJQClient {
 public:
-    explicit CJQClient(int32_t kind);  // throws JQExcept
+    explicit CJQClient(JQClientKind kind);  // throws JQExcept
     virtual ~CJQClient();
     CJQClient(const CJQClient&) = delete;
     CJQClient& operator=(const CJQClient&) = delete;
@@ -25,7 +25,7 @@ public:
     virtual void Initialize() { BecomeReady(kNoErr); }  // main thread, once
     virtual void StopCalls() {}                        // main thread, when the engine ends
 
-    int32_t Kind() const { return m_kind; }
+    JQClientKind Kind() const { return m_kind; }
     bool IsReady() const { return m_isReady; }
     void BecomeReady(MgErr err);  // the first error stays
     // Until it is ready, on any thread. On the main thread the event loops go on; kUnspecifiedErr: they would wait for each other.
@@ -38,7 +38,7 @@ protected:
     void TakeError(MgErr err);
 
 private:
-    const int32_t m_kind;
+    const JQClientKind m_kind;
     std::atomic<MgErr> m_error = kNoErr;
     std::atomic<bool> m_isReady = false;
     ThEvent m_readyEvent = nullptr;

@@ -60,7 +60,7 @@ void CDLLClient::OpenLibrary()
     uint8_t name[256];
     CToPStr(file.c_str(), name);
     MgErr err = kNoErr;
-    m_context = OpenJQContextUnder(gMyComputerJQContext, name, kFlags, 0, false, nullptr, 1, &err);
+    m_context = OpenJQContextUnder(gMyComputerJQContext, name, kFlags, kContextOpen, false, nullptr, 1, &err);
     OrThrow(err);
     uint32_t flags = 0;
     OrThrow(GetAppFilesFlags(&m_path, &m_resourceFile, &flags));

@@ -308,7 +308,7 @@ static int32_t RemoveWindEvent(const WEvent* event, void* window) { return event
 int32_t WPurgeWindowEvents(Wind window) { return WPurgeEvents(RemoveWindEvent, window); }
 
 static int32_t PurgeEventType(const WEvent* event, void* what) { return event->what == int32_t(what); }
-int32_t WPurgeEventsOfType(int32_t what) { return WPurgeEvents(PurgeEventType, reinterpret_cast<void*>(what)); }
+int32_t WPurgeEventsOfType(WEventCode what) { return WPurgeEvents(PurgeEventType, reinterpret_cast<void*>(what)); }
 
 int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a, OrNull<void*> b, OrNull<void*> c, OrNull<void*> d)
 {

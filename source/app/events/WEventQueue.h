@@ -49,7 +49,7 @@ using WEventPredicate = int32_t (*)(const WEvent* event, void* argument);
 extern "C" {
 int32_t WPurgeEvents(WEventPredicate predicate, void* argument);
 int32_t WPurgeWindowEvents(Wind window);
-int32_t WPurgeEventsOfType(int32_t what);
+int32_t WPurgeEventsOfType(WEventCode what);
 int32_t WPurgePostedProcEvents(WProc proc, OrNull<void*> a = nullptr, OrNull<void*> b = nullptr, OrNull<void*> c = nullptr,
                                OrNull<void*> d = nullptr);
 }

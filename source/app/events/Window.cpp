@@ -15,7 +15,7 @@ struct Wind_t {
     int32_t closing;  // it has been sent its close event
     WEventProc proc;
     Wind next;
-    int32_t kind;
+    WindowKind kind;
     int32_t refcon;
     int32_t hostPort;
     UHandle regions[2];
@@ -51,7 +51,7 @@ static void Unlink(Wind* list, Wind window)
         *list = (*window)->next;
 }
 
-static Wind* ListFor(int32_t kind) { return kind == kWindowUnlisted ? &GWMgrCore()->m_unlisted : &GWMgrCore()->m_windows; }
+static Wind* ListFor(WindowKind kind) { return kind == kWindowUnlisted ? &GWMgrCore()->m_unlisted : &GWMgrCore()->m_windows; }
 
 // Writes "[Wind (0x...) hostPort=0x...]".
 class DbgFmtWind : public DbgFmtToDebugStream {
@@ -71,7 +71,7 @@ private:
     Wind m_window;
 };
 
-Wind WCreate(int32_t kind, OrNull<ConstPStr>, OrNull<WEventProc> proc, OrNull<const Rect*>, int32_t, int32_t, int32_t refcon)
+Wind WCreate(WindowKind kind, OrNull<ConstPStr>, OrNull<WEventProc> proc, OrNull<const Rect*>, int32_t, int32_t, int32_t refcon)
 {
     Wind window = NewHandleOf<Wind_t>();
     if (!window)
@@ -216,10 +216,10 @@ void WSetEventProc(Wind window, WEventProc proc)
         record->proc = proc;
 }
 
-int32_t WGetStyle(Wind window)
+WindowKind WGetStyle(Wind window)
 {
     Wind_t* record = RecordOf(window);
-    return record ? record->kind : 0;
+    return record ? record->kind : kUserWindow;
 }
 
 int32_t WGetHostPort(Wind window)

@@ -7,6 +7,7 @@ using WEventProc = int32_t (*)(WEvent* event, int32_t refcon);
 struct Rect;
 
 enum WindowKind : int32_t {
+    kUserWindow = 0,
     kWindowOfManager = 0x2000,  // stays when the user's windows are closed, as does 0x8000
     kWindowUnlisted = 0x4000,
     kWindowKept = 0x8000,
@@ -14,7 +15,7 @@ enum WindowKind : int32_t {
 
 extern "C" {
 // Null: out of memory. Only kind, procedure and refcon matter here.
-Wind WCreate(int32_t kind, OrNull<ConstPStr> title, OrNull<WEventProc> proc, OrNull<const Rect*> rect, int32_t unused, int32_t unused2,
+Wind WCreate(WindowKind kind, OrNull<ConstPStr> title, OrNull<WEventProc> proc, OrNull<const Rect*> rect, int32_t unused, int32_t unused2,
              int32_t refcon);
 // The window gets a close event at once and nothing more; its record goes when the main loop comes by. A window
 // that is not there, or no more, is left alone.
@@ -28,7 +29,7 @@ int32_t WEventAvail();
 // Resolves wCURWIND and wAPPWIND; when a window is required and there is none, the application window.
 Wind WRealWind(OrNull<Wind> window, Bool32 required);
 void WSetEventProc(Wind window, WEventProc proc);
-int32_t WGetStyle(Wind window);
+WindowKind WGetStyle(Wind window);
 int32_t WGetHostPort(Wind window);
 int32_t WBackgroundFlag();
 Wind WFirstSubWindow(OrNull<Wind> parent);

@@ -12,7 +12,7 @@ static IUnknown* NewWaves(bool isArray)
     return object;
 }
 
-IUnknown* CreateJQClassInstance(int32_t kind)
+IUnknown* CreateJQClassInstance(JQClassKind kind)
 {
     switch (kind) {
     case kAsyncSocketInstance: return CFqJqAsyncSocketImp::New();

@@ -10,4 +10,4 @@ enum JQClassKind : int32_t {
     kSocketThreadsInstance = 8,
 };
 
-extern "C" IUnknown* CreateJQClassInstance(int32_t kind);  // null: no such kind, or no memory
+extern "C" IUnknown* CreateJQClassInstance(JQClassKind kind);  // null: no such kind, or no memory

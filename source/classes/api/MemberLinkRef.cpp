@@ -39,7 +39,7 @@ MgErr UDClassLibToKQLinkRef::RefeeAccessScopeChanged()
 MemberKQItem* UDClassLibToMemberKQLinkRef::GetMember() const { return static_cast<MemberKQItem*>(GetReferItem()); }
 const MemberFacts& UDClassLibToMemberKQLinkRef::Facts() const { return GetMember()->Facts(); }
 constexpr InvokeUsage kMemberUsages[] = {kAPIMethod, kAPIStaticRead, kAPIStaticWrite, kAPIDispatchedRead, kAPIDispatchedWrite};
-static UDClassLibrary::MemberList ListOf(bool isStatic) { return isStatic ? UDClassLibrary::kStaticMembers : UDClassLibrary::kDynamicMembers; }
+static MemberList ListOf(bool isStatic) { return isStatic ? kStaticMembers : kDynamicMembers; }
 
 std::vector<InvokeUsage> UDClassLibToMemberKQLinkRef::GetUsageForLinkRef() const
 {
@@ -119,7 +119,7 @@ void UDClassLibToMemberKQLinkRef::RefreshAttributes()
 
 // -- Coming
 
-static MgErr EnterList(OMUDClass* cls, Gexon* unit, int32_t list)
+static MgErr EnterList(OMUDClass* cls, Gexon* unit, MemberList list)
 {
     cls->InsertMemberKQ(unit, list);
     return cls->ConfirmLists(list);
@@ -132,7 +132,7 @@ MgErr UDClassLibToMemberKQLinkRef::NewlyAdded(CreateOrLoad how)
     if (err)
         return err;
     Gexon* const unit = GetKQFromLinkObj(GetRefee());
-    const int32_t list = ListOf(unit ? DynamicDispatchTerminalIndex(unit) < 0 : GetMember()->IsStaticMethod());
+    const MemberList list = ListOf(unit ? DynamicDispatchTerminalIndex(unit) < 0 : GetMember()->IsStaticMethod());
     err = CodeOf([&] {
         library->MemberIdentities(list).push_back(Identity());
         return library->GetClass() ? EnterList(library->GetClass(), unit, list) : kNoErr;
@@ -212,7 +212,7 @@ std::vector<UDClassAPILinkObj*> UDClassLibToMemberKQLinkRef::ImplementAPIs(OrNul
 MgErr UDClassLibToMemberKQLinkRef::EnterClass(Gexon* unit)
 {
     UDClassLibrary* const library = GetClassLibrary();
-    const int32_t list = ListOf(GetMember()->IsStaticMethod());
+    const MemberList list = ListOf(GetMember()->IsStaticMethod());
     const std::vector<LinkIdentity>& members = library->MemberIdentities(list);
     const auto place = std::find(members.begin(), members.end(), Identity());
     if (!library->GetClass() || place == members.end())

@@ -7,6 +7,7 @@
 #include "classes/library/ClassAPIs.h"
 #include "classes/library/ClassCreation.h"
 #include "classes/library/ClassDependencies.h"
+#include "classes/library/MemberList.h"
 #include "core/Flags.h"
 #include "libraries/JQLibrary.h"
 #include <array>
@@ -38,7 +39,6 @@ FLAGS(UDClassLibFlag)
 class UDClassLibrary final : public JQLibrary {
 public:
     static constexpr QuadChar kType = kClassLinkObjType;
-    enum MemberList : int32_t { kDynamicMembers = 0, kStaticMembers = 1, kOtherMembers = 2, kMemberLists = 3 };
 
     UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool listed);
     static std::vector<UDClassLibrary*> All();
@@ -78,7 +78,7 @@ public:
     void SetPrivDataCtlUnit(OrNull<Gexon*> control) { m_privateDataUnit = control; }
 
     // -- Members
-    std::vector<LinkIdentity>& MemberIdentities(int32_t list) { return m_members[list]; }
+    std::vector<LinkIdentity>& MemberIdentities(MemberList list) { return m_members[list]; }
     [[nodiscard]] MgErr RebuildMemberIdentityLists();
     std::vector<PropertyDefItem*>& PropertyDefs() { return m_propertyDefs; }
     PropertyDefItem* FindPropertyDefByName(const std::string& longName) const;

@@ -132,20 +132,20 @@ static Gexon* UnitOf(const LinkIdentity& identity) { return FindKQByIdentity(ide
 MgErr OMUDClass::FillMemberKQLists()
 {
     if (m_library)
-        for (int32_t list = 0; list < kAllLists; list++) {
+        for (int32_t list = 0; list < kMemberLists; list++) {
             m_members[list].clear();
-            for (const LinkIdentity& identity : m_library->MemberIdentities(list))
+            for (const LinkIdentity& identity : m_library->MemberIdentities(MemberList(list)))
                 m_members[list].push_back(UnitOf(identity));
         }
-    return ConfirmLists(kAllLists);
+    return ConfirmLists(kAllMembers);
 }
 
-MgErr OMUDClass::ConfirmLists(MemberListNumber listOrAll) const
+MgErr OMUDClass::ConfirmLists(MemberList listOrAll) const
 {
     if (!m_library || GetSetting("DbgSkipAssertIdentsAndKQsMatch"))
         return kNoErr;
-    for (int32_t list = listOrAll == kAllLists ? 0 : listOrAll; list < (listOrAll == kAllLists ? kAllLists : listOrAll + 1); list++) {
-        const std::vector<LinkIdentity>& identities = m_library->MemberIdentities(list);
+    for (int32_t list = listOrAll == kAllMembers ? 0 : listOrAll; list < (listOrAll == kAllMembers ? kMemberLists : listOrAll + 1); list++) {
+        const std::vector<LinkIdentity>& identities = m_library->MemberIdentities(MemberList(list));
         const std::vector<Gexon*>& units = m_members[list];
         if (units.size() != identities.size()) {
             DBG_REPORT(kDWarn, "Different number of elements in OMUDClass::ConfirmLists");
@@ -161,7 +161,7 @@ MgErr OMUDClass::ConfirmLists(MemberListNumber listOrAll) const
     return kNoErr;
 }
 
-MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t index, MemberListNumber list)
+MgErr OMUDClass::SetMemberKQ(Gexon* unit, int32_t index, MemberList list)
 {
     if (uint32_t(index) >= m_members[list].size())
         return kArgErr;
@@ -190,10 +190,10 @@ Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& name) con
     switch (usage) {
     case kControl: return isControl ? m_control : nullptr;
     case kDispatched: return m_library ? FindDynamicDispatchMember(m_library, name) : nullptr;
-    case kStatic: return FindIn(m_members[UDClassLibrary::kStaticMembers], name);
+    case kStatic: return FindIn(m_members[kStaticMembers], name);
     case kInheritedStatic: {
         Gexon* const inherited = GetParentClass() ? GetParentClass()->FindMemberKQ(usage, name) : nullptr;
-        return inherited ? inherited : FindIn(m_members[UDClassLibrary::kStaticMembers], name);
+        return inherited ? inherited : FindIn(m_members[kStaticMembers], name);
     }
     case kAnyMember:
         if (isControl)
@@ -207,6 +207,6 @@ Gexon* OMUDClass::FindMemberKQ(MemberKQUsage usage, const std::string& name) con
             return nullptr;
         if (usage != kDynamic)
             DBG_REPORT(kDWarn, "Unknown value. Enum extended without fixing switch.");
-        return FindIn(m_members[UDClassLibrary::kDynamicMembers], name);
+        return FindIn(m_members[kDynamicMembers], name);
     }
 }

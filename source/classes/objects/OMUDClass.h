@@ -7,6 +7,7 @@
 #include "classes/data/ClassMutation.h"
 #include "classes/dispatch/ClassReservation.h"
 #include "classes/dispatch/DispatchTables.h"
+#include "classes/library/MemberList.h"
 #include "classes/objects/UDClassInst.h"
 #include "objects/OMClass.h"
 #include "types/kinds/containers/TDCluster.h"
@@ -14,9 +15,6 @@
 #include <array>
 #include <atomic>
 #include <deque>
-
-// A UDClassLibrary::MemberList: 0 has the dynamic members, 1 the static ones, 2 all others. OMUDClass::kAllLists: each of them.
-using MemberListNumber = int32_t;
 
 // Which members are looked through. 0: all. 1: the control of the private data. 2: the dynamic ones. 3: what calls are dispatched to.
 // 4: the static ones. 5: those of the parents, too. 6 to 9: none.
@@ -140,11 +138,10 @@ public:
     const UDClassHistoryCache& HistoryCache() const { return m_history; }
 
     // -- Its members, in the order of the library's lists. kArgErr: no such place. kFailureErr: the lists don't fit.
-    static constexpr int32_t kAllLists = 3;
     [[nodiscard]] MgErr FillMemberKQLists();
-    [[nodiscard]] MgErr ConfirmLists(MemberListNumber listOrAll) const;
-    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, MemberListNumber list);
-    void InsertMemberKQ(Gexon* unit, MemberListNumber list) { m_members[list].push_back(unit); }
+    [[nodiscard]] MgErr ConfirmLists(MemberList listOrAll) const;
+    [[nodiscard]] MgErr SetMemberKQ(Gexon* unit, int32_t index, MemberList list);
+    void InsertMemberKQ(Gexon* unit, MemberList list) { m_members[list].push_back(unit); }
     void ClearMemberKQ(Gexon* unit);
     Gexon* FindMemberKQ(MemberKQUsage usage, const std::string& name) const;  // by the numbers of IdentInvokeUsageToMemberKQUsage
 
@@ -199,7 +196,7 @@ private:
     DispatchTable m_dispatchTable;
     bool m_tablesBuilt = false;
     ClassReservationState m_reservation;
-    std::array<std::vector<Gexon*>, kAllLists> m_members;
+    std::array<std::vector<Gexon*>, kMemberLists> m_members;
     UDClassHistoryCache m_history;
     LibVersion m_version{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
 };

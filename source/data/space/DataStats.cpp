@@ -226,7 +226,7 @@ int32_t IsDefaultDefaultValue(const TDR& type, OrNull<const void*> datum)
     case kTCTag:
         return !LHStrLen(As<LStrHandle>(datum));
     case kTCPath:
-        return !As<Path>(datum) || (FIsEmptyPath(As<Path>(datum)) && FIsAPathOfType(As<Path>(datum), PathRef::kAbsolute));
+        return !As<Path>(datum) || (FIsEmptyPath(As<Path>(datum)) && FIsAPathOfType(As<Path>(datum), kAbsPathCode));
     case kTCArray:
         return HasNoElements(type, As<UHandle>(datum));
     case kTCArrayInterface:

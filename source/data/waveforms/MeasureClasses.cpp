@@ -13,8 +13,8 @@
 #include <iterator>
 
 static constinit MDTClass gMDTClasses[] = {  // by flavor
-    {0, nullptr}, {kOldFloat64Waveform, "OldWaveform"}, {kInt16Waveform, "I16Waveform"}, {kFloat64Waveform, "DBLWaveform"},
-    {4, nullptr}, {kFloat32Waveform, "SGLWaveform"}, {kTimestamp, "Timestamp"}, {kDigitalTable, "DigitalData"},
+    {MeasureDataFlavor(0), nullptr}, {kOldFloat64Waveform, "OldWaveform"}, {kInt16Waveform, "I16Waveform"}, {kFloat64Waveform, "DBLWaveform"},
+    {MeasureDataFlavor(4), nullptr}, {kFloat32Waveform, "SGLWaveform"}, {kTimestamp, "Timestamp"}, {kDigitalTable, "DigitalData"},
     {kDigitalWaveform, "DigitalWaveform"}, {kExpressDynamic, "DynamicData"}, {kFloatExtWaveform, "EXTWaveform"},
     {kUInt8Waveform, "U8Waveform"}, {kUInt16Waveform, "U16Waveform"}, {kUInt32Waveform, "U32Waveform"}, {kInt8Waveform, "I8Waveform"},
     {kInt32Waveform, "I32Waveform"}, {kComplex64Waveform, "CSGWaveform"}, {kComplex128Waveform, "CDBWaveform"},
@@ -29,7 +29,7 @@ MDTClass* GetMDTClass(MeasureDataFlavor flavor)
     return nullptr;
 }
 
-int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode)
+MeasureDataFlavor WaveformFlavorFromTypeCode(TDTypeCode typeCode)
 {
     static constexpr MeasureDataFlavor kFlavors[] = {MeasureDataFlavor(0), kInt8Waveform, kInt16Waveform, kInt32Waveform, kInt64Waveform, kUInt8Waveform, kUInt16Waveform,
                                            kUInt32Waveform, kUInt64Waveform, kFloat32Waveform, kFloat64Waveform, kFloatExtWaveform,
@@ -45,7 +45,7 @@ int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode)
 const TDR& MDTClass::GetTDR() const
 {
     static constinit StaticTDHolder holders[std::size(gMDTClasses)];
-    return StaticTD(holders[m_flavor], [this] { return TDR(NewMeasureDataTD(MeasureDataFlavor(m_flavor))->CheckIn()); });
+    return StaticTD(holders[m_flavor], [this] { return TDR(NewMeasureDataTD(m_flavor)->CheckIn()); });
 }
 
 const TDR& MDTClass::GetTDRArray() const

@@ -7,9 +7,9 @@ enum WaveformField { kStartTime, kInterval, kSamples, kError, kAttributes };
 
 class MDTClass final : public IMDTBase {
 public:
-    constexpr MDTClass(int16_t flavor, const char* tag) : m_flavor(flavor), m_tag(tag) {}
+    constexpr MDTClass(MeasureDataFlavor flavor, OrNull<const char*> tag) : m_flavor(flavor), m_tag(tag) {}
 
-    MeasureDataFlavor Flavor() const { return MeasureDataFlavor(m_flavor); }
+    MeasureDataFlavor Flavor() const { return m_flavor; }
     const char* GetTag() const { return m_tag; }  // also the name of its XML element; null: there is no such flavor
     const TDR& GetTDR() const;                    // without a label, like the other types here
     const TDR& GetTDRArray() const;               // with one dimension
@@ -19,12 +19,12 @@ public:
     bool IsDefaultMeasureData(const void* datum) const;
 
 private:
-    const int16_t m_flavor;
+    const MeasureDataFlavor m_flavor;
     const char* const m_tag;
 };
 
 MDTClass* GetMDTClass(MeasureDataFlavor flavor);  // null, reported, for a number that is no flavor
-int16_t WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
+MeasureDataFlavor WaveformFlavorFromTypeCode(TDTypeCode typeCode);  // of waveforms with such samples; 0: none
 
 // A null source gives the default value. kArgErr: flavor 0; kFailureErr: there is no way from one to the other.
 MgErr CopyConvertMeasureData(OrNull<const void*> source, void* destination, MeasureDataFlavor sourceFlavorOrCode,

@@ -13,8 +13,8 @@ bool IsDynamicDispatchKQ(OrNull<Gexon*> unit);    // which of several units runs
 // The unit that called, and the node of its diagram (both may be null). False: there is no caller.
 bool GetCallerNIdx(DSHeader* header, OrNull<Gexon**> unit, OrNull<int32_t*> node);
 
-// What a debugger wishes of a call: KQCallFlag. He does so while it runs.
-inline void ChangeWishes(KQParamTable* call, uint32_t wishes, bool on)
+// What a debugger wishes of a call. He does so while it runs.
+inline void ChangeWishes(KQParamTable* call, KQCallFlags wishes, bool on)
 {
     if (on)
         __atomic_fetch_or(&call->flags, wishes, __ATOMIC_RELAXED);

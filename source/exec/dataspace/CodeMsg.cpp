@@ -199,8 +199,8 @@ MgErr CodeSetExecSystemMsg(DataSpace* dataSpace)
         ClearCodePtrs(header);
         return kMemErr;
     }
-    const int32_t kind = DSUnitKind(header);
-    if (kind == 3 || kind == 5 || kind > 15)
+    const KQTypes kind = DSUnitKind(header);
+    if (kind == 3 || kind == 5 || uint16_t(kind) >= kKQKinds)
         return kNoErr;
     header->priority = header->lookupPriority = ExecUnits().KQPriority(header->unit);
     header->prefEClass = ExecUnits().KQPrefEClass(header->unit);

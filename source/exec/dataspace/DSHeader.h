@@ -87,11 +87,13 @@ enum KQCallFlag {
 #define kCallShowsPanel 0x80000000u
 };
 
+typedef uint32_t KQCallFlags;        /* of them, added up */
+
 struct KQParamTable {
     struct ProfRec* profile;         /* of the calls made there; null: nobody measures them */
     Gexon* unit;
     struct KQParamTable* next;       /* of a chain that the debugger walks */
-    uint32_t flags;                  /* KQCallFlag */
+    KQCallFlags flags;
     int32_t callerNode;
     uint32_t tag;                    /* "PTAB" */
     int32_t observerWord;            /* for execution observers, when the caller enters the unit */
@@ -328,7 +330,7 @@ inline uint8_t* DSGetTableEntryByIdx(const DSTable* table, int32_t index)  // be
 }
 // Moves on with each run: who remembers it can tell whether the run is still the same.
 inline uint32_t DSCallCounter(const DSHeader* header) { return header->callCounter + header->turnCounter; }
-inline int32_t DSUnitKind(const DSHeader* header) { return header->unitType & 0xFFFF; }
+inline KQTypes DSUnitKind(const DSHeader* header) { return KQTypes(int16_t(header->unitType)); }
 
 // The main thread and the one that runs the unit change different hooks, perhaps at the same moment.
 inline void DSSetHook(DSHeader* header, DSHookFlags hook, bool on)

@@ -104,10 +104,9 @@ public:
     virtual void DeleteLinkObjWatcher(LinkObjWatcher*) {}
     virtual Gexon* WatchedKQ(OrNull<const LinkObjWatcher*>) { return nullptr; }  // on the main thread; null: it is gone
 };
-// Whether units of that kind can run by themselves; only the low 16 bits count.
-constexpr bool IsRunnableKQType(int32_t kqType)
+// Whether units of that kind can run by themselves.
+constexpr bool IsRunnableKQType(KQTypes kind)
 {
-    const KQTypes kind = KQTypes(int16_t(kqType));
     return kind == kStandardKQ || (kind >= kSubSystemKQ && kind <= kLadderKQ);
 }
 

@@ -9,18 +9,18 @@ template <class Event, class... Args> static void Notify(uint32_t sender, Args..
     BroadcastNotificationEvent(&event, kNoTimeout, sender);
 }
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t senderCookieOrNone)
+void Notify_KQExecStateIsChanged(Gexon* unit, KQExecState stateBefore, KQExecState state, uint32_t senderCookieOrNone)
 {
     Notify<KQExecStateIsChanged>(senderCookieOrNone, unit, stateBefore, state);
 }
-void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t senderCookieOrNone)
+void Notify_KQExecStateReserved(Gexon* unit, bool running, KQExecState stateBefore, uint32_t senderCookieOrNone)
 {
     Notify<KQExecStateReserved>(senderCookieOrNone, unit, stateBefore, running);
 }
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookieOrNone) { Notify<KQExecStateClearReserved>(senderCookieOrNone, unit); }
 void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookieOrNone) { Notify<KQExecStateIsFreeRun>(senderCookieOrNone, unit, on); }
 
-void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookieOrNone)
+void Notify_KQExecStateSetKQIdle(Gexon* unit, KQExecState state, uint32_t senderCookieOrNone)
 {
     Notify<KQExecStateSetKQIdle>(senderCookieOrNone, unit, state);
 }

@@ -26,12 +26,12 @@ protected:
 };
 
 struct KQExecStateIsChanged final : KQNotificationOf<KQExecStateIsChanged, 16> {
-    KQExecStateIsChanged(Gexon* aUnit, uint32_t stateBefore, uint32_t state) : KQNotificationOf(aUnit), values{stateBefore, state} {}
-    uint32_t values[2];
+    KQExecStateIsChanged(Gexon* aUnit, KQExecState stateBefore, KQExecState state) : KQNotificationOf(aUnit), values{stateBefore, state} {}
+    KQExecState values[2];
 };
 struct KQExecStateReserved final : KQNotificationOf<KQExecStateReserved, 17> {
-    KQExecStateReserved(Gexon* aUnit, int32_t stateBefore, bool running) : KQNotificationOf(aUnit), value(stateBefore), flag(running) {}
-    int32_t value;
+    KQExecStateReserved(Gexon* aUnit, KQExecState stateBefore, bool running) : KQNotificationOf(aUnit), value(stateBefore), flag(running) {}
+    KQExecState value;
     bool flag;
 };
 struct KQExecStateClearReserved final : KQNotificationOf<KQExecStateClearReserved, 18> {
@@ -42,8 +42,8 @@ struct KQExecStateIsFreeRun final : KQNotificationOf<KQExecStateIsFreeRun, 19> {
     int32_t on;
 };
 struct KQExecStateSetKQIdle final : KQNotificationOf<KQExecStateSetKQIdle, 20> {
-    KQExecStateSetKQIdle(Gexon* aUnit, uint32_t state) : KQNotificationOf(aUnit), value(state) {}
-    uint32_t value;
+    KQExecStateSetKQIdle(Gexon* aUnit, KQExecState state) : KQNotificationOf(aUnit), value(state) {}
+    KQExecState value;
 };
 struct KQExecDSRunStateChanged final : KQNotificationOf<KQExecDSRunStateChanged, 21> {
     explicit KQExecDSRunStateChanged(Gexon* aUnit) : KQNotificationOf(aUnit) {}
@@ -58,11 +58,11 @@ struct DCOOperateValueChanged final : KQNotificationOf<struct DCOOperateValueCha
     uint32_t element;
 };
 
-void Notify_KQExecStateIsChanged(Gexon* unit, uint32_t stateBefore, uint32_t state, uint32_t senderCookieOrNone);
-void Notify_KQExecStateReserved(Gexon* unit, bool running, int32_t stateBefore, uint32_t senderCookieOrNone);
+void Notify_KQExecStateIsChanged(Gexon* unit, KQExecState stateBefore, KQExecState state, uint32_t senderCookieOrNone);
+void Notify_KQExecStateReserved(Gexon* unit, bool running, KQExecState stateBefore, uint32_t senderCookieOrNone);
 void Notify_KQExecStateClearReserved(Gexon* unit, uint32_t senderCookieOrNone);
 void Notify_KQExecStateIsFreeRun(Gexon* unit, bool on, uint32_t senderCookieOrNone);
-void Notify_KQExecStateSetKQIdle(Gexon* unit, uint32_t state, uint32_t senderCookieOrNone);
+void Notify_KQExecStateSetKQIdle(Gexon* unit, KQExecState state, uint32_t senderCookieOrNone);
 void Notify_KQExecDSRunStateChanged(Gexon* unit, uint32_t senderCookieOrNone);
 void Notify_DCOExecValueChanged(Gexon* unit, uint32_t element, bool hasEnded, uint32_t senderCookieOrNone);
 void Notify_DCOOperateValueChanged(Gexon* unit, uint32_t element, uint32_t senderCookieOrNone);

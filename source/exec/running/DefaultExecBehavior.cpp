@@ -124,7 +124,7 @@ MgErr DefaultExecBehavior::Go(OrNull<DataSpace*> dataSpace)
     IKQExecutionState* const state = header ? DSExecutionState(header) : nullptr;
     if (!state)
         return kKQBadErr;
-    if (IsRunnableKQType(header->unitType) && !Server().DSHasKQRef(dataSpace))
+    if (IsRunnableKQType(DSUnitKind(header)) && !Server().DSHasKQRef(dataSpace))
         ShowStart(state, dataSpace);
     DSCheckDataBlock(header);
     return state->Go();

@@ -93,7 +93,7 @@ void EndOfRun::Do()
 void EndOfRun::UpdatePanel()
 {
     Component<IFrontPanelExec>::Get().ProcessUpdateQueue(m_dataSpace, m_unit, 0);
-    if (!IsRunnableKQType(m_header->unitType))
+    if (!IsRunnableKQType(DSUnitKind(m_header)))
         return;
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
         if (RefreshDCOFromOperateData(m_header, i)) {
@@ -106,7 +106,7 @@ void EndOfRun::UpdatePanel()
 // show many runs.
 void EndOfRun::SetOutputsToDefaults()
 {
-    if (!IsRunnableKQType(m_header->unitType))
+    if (!IsRunnableKQType(DSUnitKind(m_header)))
         return;
     for (int32_t i = 0; i < m_header->fpElementCount; i++)
         if (const FPDCOInfoTableEntry* const element = DSFPElement(m_header, i);

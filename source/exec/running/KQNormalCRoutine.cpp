@@ -26,8 +26,7 @@ void* KQNormalCRoutine(DSHeader* header, OrNull<QElement*> clump)
         DBG_REPORT(kDAbort, "qe should not be NULL");
         return nullptr;
     }
-    constexpr uint32_t kForeign = 1;
-    return UnitRun(header, clump).Do(clump->dataSpace == header ? clump->stage : kForeign);
+    return UnitRun(header, clump).Do(clump->dataSpace == header ? RunStage(clump->stage) : kStageOfAnother);
 }
 
 void* UnitRun::Refuse(const char* report) const
@@ -36,13 +35,13 @@ void* UnitRun::Refuse(const char* report) const
     return nullptr;
 }
 
-void* UnitRun::Do(uint32_t stage)
+void* UnitRun::Do(RunStage stage)
 {
     switch (stage) {
     case kStageStart: return Start();
-    case 1: return Refuse("NormalKQRunProc kcProcCallStage!!");
+    case kStageOfAnother: return Refuse("NormalKQRunProc kcProcCallStage!!");
     case kStageCalleeDone: return CalleeDone();
-    case 3: return Refuse("NormalKQRunProc kcProcRunningStage");
+    case kStageRunning: return Refuse("NormalKQRunProc kcProcRunningStage");
     case kStageInCode: return Refuse("NormalKQRunProc kcProcReturnStage");
     case kStageReleaseAndFinish: return ReleaseAndFinish();
     case kStageFinish: return Finish();

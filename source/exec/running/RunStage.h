@@ -43,6 +43,8 @@ enum RunStage : uint32_t {
     kStageAfterPause = 21,       // somebody lets it go on -> InCode
 
     // Nobody enters with these
+    kStageOfAnother = 1,         // the clump belongs to another data space
+    kStageRunning = 3,
     kStageInCode = 4,
     kStageInLibrary = ~0u,       // while the clump's code is in an outside function
 };

@@ -17,7 +17,7 @@ class UnitRun {
 public:
     UnitRun(DSHeader* header, QElement* clump) : m_header(header), m_clump(clump) {}
 
-    void* Do(uint32_t stage);
+    void* Do(RunStage stage);
 
 private:
     bool IsGo() const { return m_clump == &m_header->goElement; }

@@ -64,12 +64,12 @@ void KQExecutionInterface::SetKQExecState(KQExecState state, bool notify)
 
 void KQExecutionInterface::SetKQExecStatePrivate(KQExecState state, bool notify)
 {
-    const uint32_t old = std::exchange(execState, state);
+    const KQExecState old = std::exchange(execState, state);
 #ifdef __SANITIZE_ADDRESS__  // tests run with it
     if (!MayFollow(old, state))
         DBG_REPORT(kDAbort, "A unit's state goes from " << int32_t(old) << " to " << int32_t(state));
 #endif
-    Component<IEditor>::Get().KQExecStateIsChanging(ownerKQ, int32_t(state));
+    Component<IEditor>::Get().KQExecStateIsChanging(ownerKQ, state);
     if (notify)
         Notify_KQExecStateIsChanged(ownerKQ, old, state, 0);
 }
@@ -158,7 +158,7 @@ void KQExecutionInterface::KQIsReserved(bool running)
         Component<IRemotePanel>::Get().FPPDrawSetKQReserved(ownerKQ, running);
 }
 
-void KQExecutionInterface::KQIsReservedPrivate(bool running, KQExecState oldState) { Notify_KQExecStateReserved(ownerKQ, running, int32_t(oldState), 0); }
+void KQExecutionInterface::KQIsReservedPrivate(bool running, KQExecState oldState) { Notify_KQExecStateReserved(ownerKQ, running, oldState, 0); }
 
 void KQExecutionInterface::KQIsReservedClear()
 {
@@ -219,7 +219,7 @@ MgErr KQExecutionInterface::GoPrivate()
         return err;
     }
     constexpr int32_t kAllElements = -1;
-    if (IsRunnableKQType(Header()->unitType) && !isForReference)
+    if (IsRunnableKQType(DSUnitKind(Header())) && !isForReference)
         editor.OpValueChange(dataBlock, kAllElements);
     if (editor.ErrWinIsShowing())
         editor.UpdateErrWin(nullptr);

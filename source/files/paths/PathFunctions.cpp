@@ -79,10 +79,10 @@ int32_t FIsAPathOrNotAPath(OrNull<ConstPath> p)
     return p && p->IsSane(true) && (!p->Item() || p->IsValid());
 }
 
-int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t pathCode)
+int32_t FIsAPathOfType(OrNull<ConstPath> p, PathCode type)
 {
     PathRef::PathType kind;
-    if (PathKindFromCode(PathCode(uint32_t(pathCode)), &kind))
+    if (PathKindFromCode(type, &kind))
         kind = PathRef::kNotAPath;
     return p && p->IsOfType(kind);
 }

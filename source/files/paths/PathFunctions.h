@@ -37,7 +37,7 @@ MgErr FDisposePath(OrNull<Path> p);        // reports its use: for external code
 // -- Asking. A null path is no path.
 int32_t FIsAPath(OrNull<ConstPath> p);
 int32_t FIsAPathOrNotAPath(OrNull<ConstPath> p);  // 1: absolute, relative or not a path
-int32_t FIsAPathOfType(OrNull<ConstPath> p, int32_t pathCode);
+int32_t FIsAPathOfType(OrNull<ConstPath> p, PathCode type);
 int32_t FIsAbsPath(OrNull<ConstPath> p);
 int32_t FIsEmptyPath(OrNull<ConstPath> p);
 int32_t FDepth(OrNull<ConstPath> p);  // -1 unless absolute or relative

@@ -107,7 +107,7 @@ public:
 
     // With the element lock held.
     static PathItemElement* CreateElement(std::string_view name, uint32_t hash, OrNull<PathItemElement*> parent);
-    static void SetStandard(uint32_t pathType, OrNull<PathItemElement*> item);
+    static void SetStandard(PathRef::PathType pathType, OrNull<PathItemElement*> item);
     static void SetNamed(const char* name, OrNull<PathItemElement*> item);
     static bool RegisterNamed(const char* name, OrNull<PathItemElement*> item);  // false: the name has an item
     static bool IsInStorage(const void* pointer);

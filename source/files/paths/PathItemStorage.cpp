@@ -100,7 +100,7 @@ PathItemElement* PathItemStorage::CreateElement(std::string_view name, uint32_t 
     return item;
 }
 
-void PathItemStorage::SetStandard(uint32_t pathType, OrNull<PathItemElement*> item)
+void PathItemStorage::SetStandard(PathRef::PathType pathType, OrNull<PathItemElement*> item)
 {
     if (!gOkToSetStandardLocations.load(std::memory_order_relaxed))
         DBG_REPORT(kDWarnInternal,
@@ -227,7 +227,7 @@ MgErr PathItemStorage::Uninit()
         gOkToSetStandardLocations = true;
         if (mStandard[kind] && mStandard[kind]->RetainCount() > 1)
             DBG_REPORT(kDTrace, "Possible path leak, unable to purge elements of base #" << kind);
-        SetStandard(kind, nullptr);
+        SetStandard(PathRef::PathType(kind), nullptr);
     }
     GarbageCollect(2);
     // Whoever still holds a path releases it later: his items stay where they are.

@@ -98,10 +98,10 @@ static int32_t Access(RefObject* refnum, QElement* clump, UnitAccessFn fn, bool 
     return status || onlyBoards ? status : AccessSession(refnum, clump, fn, answer);
 }
 
-UnitAccessAnswer VisaAccess(OrNull<RefObject**> refnum, QElement* clump, int32_t fn, Bool32 noSessionUnit, OrNull<int32_t*> status) noexcept
+UnitAccessAnswer VisaAccess(OrNull<RefObject**> refnum, QElement* clump, UnitAccessFn fn, Bool32 noSessionUnit, OrNull<int32_t*> status) noexcept
 {
     int32_t answer = kUnitAccessRefused;
-    const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, clump, UnitAccessFn(fn), noSessionUnit, &answer); });
+    const int32_t result = CodeOf([&] { return Access(refnum ? *refnum : nullptr, clump, fn, noSessionUnit, &answer); });
     if (status)
         *status = result;
     return UnitAccessAnswer(answer);

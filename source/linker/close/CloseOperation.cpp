@@ -140,7 +140,7 @@ void LinkObj::CloseOperation::QueueMarked(LinkObjQueue& queue)
 
 static bool IsRunning(OrNull<const Gexon*> unit)
 {
-    return unit && HasOwnRun(KQExecState(Component<IGexon>::Get().GetKQExecState(unit)));
+    return unit && HasOwnRun(Component<IGexon>::Get().GetKQExecState(unit));
 }
 
 // One unit may run because of another: whoever does not stop is tried again after all others, and harder.

@@ -87,7 +87,7 @@ struct LinkIdentity::LIInstance {
     }
     uint8_t* DelimitedPStr() { return reinterpret_cast<uint8_t*>(this + 1); }
 
-    int32_t FindFileState() const;
+    LinkFileState FindFileState() const;
     const std::string& DelimitedName() const { return name.GetNumParts() > 1 ? joinedName : name.GetLastPart(); }
 
     // What a search reads stands together: with thousands of records, the memory that it touches is what takes time.
@@ -98,7 +98,7 @@ struct LinkIdentity::LIInstance {
     const bool hasValidPath;
     LIInstance* next = nullptr;  // in the table of records
     std::atomic<uint32_t> references = 0;
-    std::atomic<int32_t> fileState = kFileUnchecked;
+    std::atomic<LinkFileState> fileState = kFileUnchecked;
     const int32_t bucket;
     const std::string joinedName;  // of several parts
 
@@ -192,13 +192,13 @@ private:
 
 // -- Making
 
-LinkIdentity::LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState)
+LinkIdentity::LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState)
     : m_instance(InternTable::Intern(NameOrEmptyPart(name), context, path))
 {
     SetFileStateIfUnchecked(fileState);
 }
 
-LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState)
 {
     if (path)
         return LinkIdentity(name, context, path, fileState);
@@ -213,7 +213,7 @@ LinkIdentity LinkIdentity::LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<
     return LinkIdentity(InternTable::Intern(name, context, path, &name));
 }
 
-LinkIdentity LinkIdentity::LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, LinkFileState fileState)
 {
     return LinkIdentity(QualifiedName(path ? path->Name() : std::string()), context, path, fileState);
 }
@@ -228,12 +228,12 @@ LinkIdentity LinkIdentity::LinkIdentityInContext(const LinkIdentity& identityOrN
     return identityOrNone ? LinkIdentity(identityOrNone.GetName(), context, identityOrNone.GetRawPath(), identityOrNone.m_instance->fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, LinkFileState fileState)
 {
     return identityOrNone ? LinkIdentity(identityOrNone.GetName(), identityOrNone.GetContext(), path, fileState) : LinkIdentity();
 }
 
-LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, int32_t fileState)
+LinkIdentity LinkIdentity::LinkIdentityWithPathOrEmpty(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, LinkFileState fileState)
 {
     return identityOrNone ? LinkIdentityOrEmptyPath(identityOrNone.GetName(), identityOrNone.GetContext(), path, fileState) : LinkIdentity();
 }
@@ -276,14 +276,14 @@ static QualifiedName NameWithLastPart(const QualifiedName& name, const std::stri
     return changed;
 }
 
-MgErr LinkIdentity::SetPath(OrNull<ConstPath> path, NameOfPath mode, int32_t fileState)
+MgErr LinkIdentity::SetPath(OrNull<ConstPath> path, NameOfPath mode, LinkFileState fileState)
 {
     return Become([&] {
         return LinkIdentity(mode == kNameFollowsPath && path ? NameWithLastPart(GetName(), path->Name()) : GetName(), GetContext(), path, fileState);
     });
 }
 
-MgErr LinkIdentity::SetPathOrEmpty(OrNull<ConstPath> path, NameOfPath mode, int32_t fileState)
+MgErr LinkIdentity::SetPathOrEmpty(OrNull<ConstPath> path, NameOfPath mode, LinkFileState fileState)
 {
     const PathRef empty(PathRef::kAbsolute);
     return SetPath(path ? path : &empty, mode, fileState);
@@ -325,7 +325,7 @@ static bool LiesInBoundFile(OrNull<const JQContext*> context, const PathRef& pat
     return lies;
 }
 
-int32_t LinkIdentity::LIInstance::FindFileState() const
+LinkFileState LinkIdentity::LIInstance::FindFileState() const
 {
     if (LiesInBoundFile(context, path)) {
         int32_t zipped = 0;
@@ -334,19 +334,19 @@ int32_t LinkIdentity::LIInstance::FindFileState() const
     return FileStateIn(Component<IPaths>::Get().FindContainerKind(&path));
 }
 
-int32_t LinkIdentity::GetFileState() const
+LinkFileState LinkIdentity::GetFileState() const
 {
     if (!m_instance)
         return kFileUnchecked;
-    int32_t state = m_instance->fileState.load(std::memory_order_relaxed);
+    LinkFileState state = m_instance->fileState.load(std::memory_order_relaxed);
     if (state == kFileUnchecked && FIsAbsPath(GetPath()))
         m_instance->fileState = state = m_instance->FindFileState();
     return state;
 }
 
-void LinkIdentity::SetFileStateIfUnchecked(int32_t state) const
+void LinkIdentity::SetFileStateIfUnchecked(LinkFileState state) const
 {
-    int32_t unchecked = kFileUnchecked;
+    LinkFileState unchecked = kFileUnchecked;
     if (m_instance && state != unchecked)
         m_instance->fileState.compare_exchange_strong(unchecked, state);
 }

@@ -28,17 +28,17 @@ class LinkIdentity {
 public:
     LinkIdentity() = default;  // the null identity: every question has an answer, but it equals nothing
     // A file state other than kFileUnchecked is kept only by the first who gives one for this record.
-    LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, int32_t fileState = kFileUnchecked);
+    LinkIdentity(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(const QualifiedName& name, OrNull<JQContext*> context, OrNull<ConstPath> path,
-                                                int32_t fileState = kFileUnchecked);
+                                                LinkFileState fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityOrEmptyPath(QualifiedName&& name, OrNull<JQContext*> context, OrNull<ConstPath> path);  // may keep the name
-    static LinkIdentity LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityFromPath(OrNull<ConstPath> path, OrNull<JQContext*> context, LinkFileState fileState = kFileUnchecked);
     // The same but for one thing; null from null.
     static LinkIdentity LinkIdentityRenamed(const LinkIdentity& identityOrNone, const QualifiedName& newName);
     static LinkIdentity LinkIdentityInContext(const LinkIdentity& identityOrNone, OrNull<JQContext*> context);
-    static LinkIdentity LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, int32_t fileState = kFileUnchecked);
+    static LinkIdentity LinkIdentityWithPath(const LinkIdentity& identityOrNone, OrNull<ConstPath> path, LinkFileState fileState = kFileUnchecked);
     static LinkIdentity LinkIdentityWithPathOrEmpty(const LinkIdentity& identityOrNone, OrNull<ConstPath> path,
-                                                    int32_t fileState = kFileUnchecked);
+                                                    LinkFileState fileState = kFileUnchecked);
     // One of relativeTo and context may be null. An error gives null and goes to *err: kFailureErr for neither of
     // the two, or what the reader met.
     static LinkIdentity LinkIdentityUnflatten(OrNull<MgErr*> err, JQDataReader* reader, OrNull<const LinkIdentity*> relativeTo,
@@ -58,8 +58,8 @@ public:
     // Each makes this another identity. kArgErr: this is null. kMemErr. A failure changes nothing.
     [[nodiscard]] MgErr SetName(const QualifiedName& newName);
     // A name that follows takes the path's last element as its last part.
-    [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
-    [[nodiscard]] MgErr SetPathOrEmpty(OrNull<ConstPath> path, NameOfPath mode = kNameStays, int32_t fileState = kFileUnchecked);
+    [[nodiscard]] MgErr SetPath(OrNull<ConstPath> path, NameOfPath mode = kNameStays, LinkFileState fileState = kFileUnchecked);
+    [[nodiscard]] MgErr SetPathOrEmpty(OrNull<ConstPath> path, NameOfPath mode = kNameStays, LinkFileState fileState = kFileUnchecked);
 
     const QualifiedName& GetName() const;
     JQContext* GetContext() const;
@@ -73,8 +73,8 @@ public:
     bool HasEmptyPath() const;
 
     // These may ask the file system, once.
-    int32_t GetFileState() const;
-    void SetFileStateIfUnchecked(int32_t state) const;
+    LinkFileState GetFileState() const;
+    void SetFileStateIfUnchecked(LinkFileState state) const;
     void ResetFileState() const;
     bool IsInContainerFile() const { return GetFileState() == kFileInContainer; }
     bool IsInZip() const;

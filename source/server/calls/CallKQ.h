@@ -9,7 +9,6 @@
 #include "server/proxy/ProxyCallerAsyncRef.h"
 #include "server/refs/KQRef.h"
 
-using KQCallFlags = uint32_t;  // of KQCallFlag, added up
 
 class TDRFunction;
 

@@ -69,7 +69,7 @@ static MgErr NewApp(const AppMethodCall& call)
         NewUntitledJQContextName(title, nullptr);
     const bool isNew = !gMyComputerJQContext->FindSibling(title);
     MgErr err = kNoErr;
-    JQContext* context = OpenJQContextUnder(gMyComputerJQContext, title, flags, 0, false, nullptr, call.Value<int32_t>(2, 1), &err);
+    JQContext* context = OpenJQContextUnder(gMyComputerJQContext, title, flags, kContextOpen, false, nullptr, call.Value<int32_t>(2, 1), &err);
     if (!context)
         return err;
     if (isNew)

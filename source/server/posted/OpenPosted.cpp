@@ -26,7 +26,7 @@ static void StoreErrorText(PostedRefPB* pb, ConstPStr text)
 static MgErr AbsolutePath(const GetKQRefPB& pb, PathRef* path)
 {
     *path = PathRef(pb.path);
-    if (!FIsAPathOfType(pb.path, PathRef::kRelative))
+    if (!FIsAPathOfType(pb.path, kRelPathCode))
         return kNoErr;
     const ConstPath base = pb.base ? pb.base->m_identity.GetPath() : nullptr;
     PathRef folder(PathRef::kAbsolute);

@@ -15,7 +15,7 @@
 
 constinit EventOracle gEventOracle;
 
-bool IsUDRefnumEventSource(uint32_t eventSource) { return IsRCGenDAZuKind(RefnumKind(int16_t(eventSource))); }
+bool IsUDRefnumEventSource(EventSource eventSource) { return IsRCGenDAZuKind(RefnumKind(int16_t(eventSource))); }
 
 // -- Start and end
 

@@ -105,7 +105,7 @@ private:
 extern constinit EventOracle gEventOracle;
 
 // Events of refnum types that libraries define.
-bool IsUDRefnumEventSource(uint32_t eventSource);
+bool IsUDRefnumEventSource(EventSource eventSource);
 // The first may be any number. The caller holds the mutex of the reference objects.
 inline RefObject* AsObject(uint32_t refnum) { return reinterpret_cast<RefObject*>(uintptr_t(refnum)); }
 bool StandsForSameSession(const RefObject* refnum, const RefObject* object);

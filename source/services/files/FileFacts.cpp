@@ -134,10 +134,10 @@ MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHa
 
 constexpr int32_t kTimeTextSize = 128;
 
-MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, int32_t dateStyle)
+MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, DateStyle style)
 {
     char buffer[kTimeTextSize] = {};
-    DateCStringInto(seconds, DateStyle(std::clamp(dateStyle, int32_t(0), int32_t(2))), buffer);
+    DateCStringInto(seconds, std::clamp(style, kShortDate, kMediumDate), buffer);
     return SetLStrHandleText(text, buffer, int32_t(std::strlen(buffer)));
 }
 

@@ -3,6 +3,7 @@
 #include "core/times/Clock.h"
 #include "files/manager/FileManager.h"
 #include "text/strings/LString.h"
+#include "text/times/TimeManager.h"
 
 // The size is that of a file in bytes, or the number of a folder's entries. The resolved path is the canonical one.
 MgErr FPInfo(OrNull<ConstPath> path, OrNull<uint8_t*> isFolder, OrNull<int64_t*> size, OrNull<ATime128*> modified, OrNull<Path> resolved,
@@ -16,6 +17,6 @@ MgErr FPAccessRights(OrNull<ConstPath> path, OrNull<LStrHandle> newOwner, OrNull
 MgErr FPTypeAndCreator(ConstPath path, OrNull<LStrHandle> newType, OrNull<LStrHandle> newCreator, OrNull<LStrHandle*> type,
                        OrNull<LStrHandle*> creator);
 
-// Local times; the text is made when it is null. Formats 0 to 2: 12/31/03, Wednesday, December 31, 2003, and the same shorter.
-MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, int32_t dateStyle);
+// Local times; the text is made when it is null. A style that is none of the first three counts as the next of them.
+MgErr DateLStr(OrNull<LStrHandle*> text, uint32_t seconds, DateStyle style);
 MgErr TimeLStr(OrNull<LStrHandle*> text, uint32_t seconds, Bool32 withSeconds);

@@ -90,19 +90,19 @@ static MgErr GiveRefnum(OrNull<ConstPath> path, FileOpenMode access, const Recor
     return err;
 }
 
-MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, int32_t fileOpenMode, OrNull<uint32_t*> refnum, Bool32 unbuffered)
+MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered)
 {
     if (refnum)
         *refnum = 0;
     if (const MgErr err = CheckPath(path))
         return err;
-    fileOpenMode = uint16_t(fileOpenMode) + (unbuffered ? kUnbuffered : 0);
-    if (fileOpenMode > 7)
+    access = FileOpenMode(uint16_t(access) + (unbuffered ? kUnbuffered : 0));
+    if (access > 7)
         return kArgErr;
     OpenedFile opened;
-    MgErr err = OpenFileByOperation(path, FileOperation(uint16_t(operation)), FileOpenMode(fileOpenMode), kFMDenyNone, TDR(), &opened);
+    MgErr err = OpenFileByOperation(path, FileOperation(uint16_t(operation)), access, kFMDenyNone, TDR(), &opened);
     if (!err)
-        err = GiveRefnum(path, FileOpenMode(fileOpenMode), {}, &opened);
+        err = GiveRefnum(path, access, {}, &opened);
     if (err || !opened.refnum)
         return err;
     if (!refnum)

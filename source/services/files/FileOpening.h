@@ -21,7 +21,7 @@ enum FileOperation : int32_t {
 };
 
 // The refnum may be null: then the file is closed again at once.
-MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, int32_t fileOpenMode, OrNull<uint32_t*> refnum, Bool32 unbuffered);
+MgErr FPOpenFilePrim(OrNull<ConstPath> path, FileOperation operation, FileOpenMode access, OrNull<uint32_t*> refnum, Bool32 unbuffered);
 
 // With a type the file is a datalog of such records. kConvertFirst: it is an old one, which has to be converted before it is
 // written to: the refnum is open, and the next call, with convert set, does that.

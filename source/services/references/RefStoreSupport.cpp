@@ -84,7 +84,7 @@ private:
     CookieJar<StoredObject*> m_jar;
     std::map<std::string, uint32_t> m_names;
     uint32_t m_static = 0, m_created = 0, m_listChanged = 0;
-    friend MgErr RefStoreSupport_Run(RefStore**, int16_t, uint32_t*, LStrHandle*, LStrHandle*, RefStoreFlags*, uint32_t, RefStoreReferences***,
+    friend MgErr RefStoreSupport_Run(RefStore**, RefStoreOperation, uint32_t*, LStrHandle*, LStrHandle*, RefStoreFlags*, uint32_t, RefStoreReferences***,
                                      OrNull<LStrHandle*>, RefStoreObjectInfo*);
 };
 
@@ -314,7 +314,7 @@ MgErr RefStoreSupport_Dispose(RefStore** instance)
     return kNoErr;
 }
 
-MgErr RefStoreSupport_Run(RefStore** instance, int16_t refStoreOperation, uint32_t* reference, LStrHandle* name, LStrHandle* data,
+MgErr RefStoreSupport_Run(RefStore** instance, RefStoreOperation operation, uint32_t* reference, LStrHandle* name, LStrHandle* data,
                           RefStoreFlags* flags, uint32_t occurrence, RefStoreReferences*** references, OrNull<LStrHandle*> message,
                           RefStoreObjectInfo* info)
 {
@@ -324,7 +324,7 @@ MgErr RefStoreSupport_Run(RefStore** instance, int16_t refStoreOperation, uint32
     return CodeOf([&] {
         const std::lock_guard lock(store->m_lock);
         RefStore::Call call{reference, name, data, flags, occurrence, references, info};
-        const MgErr err = store->Run(RefStoreOperation(refStoreOperation), &call);
+        const MgErr err = store->Run(operation, &call);
         if (!call.message.empty())
             PutText(message, call.message);
         return err;

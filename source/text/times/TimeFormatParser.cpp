@@ -67,14 +67,14 @@ bool RelTimeFormatParser::IsValid()
 
 // The system's own formats
 
-static int32_t SystemFormatOf(uint8_t code, int32_t number)
+static LocaleFormat SystemFormatOf(uint8_t code, int32_t number)
 {
     switch (code) {
     case 'c': return kLocaleDateTime;
     case 'X': return kLocaleTime;
     case 'x': return number == 2 ? kLocaleLongDate : number == 1 ? kLocaleAbbreviatedDate : kLocaleShortDate;
     }
-    return -1;
+    return kLocaleFormats;
 }
 
 // The code of a system's format, with the number and the flag of the code that asked for the format.
@@ -93,13 +93,13 @@ static MgErr AppendSystemCode(const TimeFormatParser& piece, const TimeFormatPar
 
 MgErr TimeFormatParser::GetOSTimeFormat(JQSubString* format) const
 {
-    const int32_t systemFormat = IsLiteral() ? -1 : SystemFormatOf(m_code, m_number);
-    if (systemFormat < 0) {
+    const LocaleFormat systemFormat = IsLiteral() ? kLocaleFormats : SystemFormatOf(m_code, m_number);
+    if (systemFormat == kLocaleFormats) {
         DBG_REPORT(kDWarnInternal, "GetOSTimeFormat bad Arg");
         return kFormatSystemErr;
     }
     AutoDSHandle<LStrHandle> text;
-    MgErr err = GetLocaleInstance().GetFormat(uint32_t(systemFormat), text.Slot());
+    MgErr err = GetLocaleInstance().GetFormat(systemFormat, text.Slot());
     TimeFormatParser parser{JQSubString(text.Get())};
     (void)format->Resize(0);  // making it smaller needs no memory
     if (err || !parser.IsValid(true)) {

@@ -73,7 +73,7 @@ char* TimeCString(uint32_t seconds, bool withSeconds)
 char* DateCString(uint32_t seconds, DateStyle style)
 {
     static char buffer[2 * kTextSize];
-    return DateCStringInto(seconds, DateStyle(std::clamp(style, kShortDate, kMediumDate)), buffer);
+    return DateCStringInto(seconds, std::clamp(style, kShortDate, kMediumDate), buffer);
 }
 
 char* ASCIITime(uint32_t seconds)

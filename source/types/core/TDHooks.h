@@ -36,7 +36,7 @@ TD_HOOK(CompleteDataSizeProc, void (*)(const void* datum, int32_t size, const TD
 // Orders two data of one type: negative, 0 or positive.
 TD_HOOK(CompareDataTDRProc, int32_t (*)(const TDR& type, const void* a, const void* b, int32_t crossContext, int32_t flat))
 // Whether a variant may be wired to a terminal of any other type.
-TD_HOOK(CoerceFromJqVariant, int32_t)
+TD_HOOK(CoerceFromJqVariant, Bool32)
 // What refnum types need of the managers behind the refnums; see types/kinds/refnums/RefnumServices.h.
 TD_HOOK(ReferenceManagerForTDCore, IReferenceManagerForTDCore*)
 TD_HOOK(ObjectManagerForTDCore, IObjectManagerForTDCore*)

@@ -45,10 +45,10 @@ private:
 // From a unit to one that it names without calling it, or that it calls through a reference of a fixed type.
 class KQToStaticKQLinkRef final : public LinkRefKindTo<KQToKQBaseLinkRef, kStaticRef, kAnyKQLinkObjType> {
 public:
-    enum StaticFlags : uint32_t { kCalls = 0x10000000, kNoSearch = 0x40000000 };
+    enum StaticFlags : uint32_t { kOnlyNamed = 0, kCalls = 0x10000000, kNoSearch = 0x40000000 };
 
-    KQToStaticKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, uint32_t staticFlags)
-        : LinkRefKindTo(refee, refer, type, info), m_staticFlags(staticFlags)
+    KQToStaticKQLinkRef(const LinkIdentity& refee, KQLinkObj* refer, const TDR& type, const KQLinkRefInfo& info, StaticFlags flags)
+        : LinkRefKindTo(refee, refer, type, info), m_staticFlags(flags)
     {
     }
 
@@ -69,7 +69,7 @@ private:
     bool IsLenient() const { return m_staticFlags & kNoSearch && Caller()->m_persistFlags1 & kKQNoDiagram; }
     void Bind();
 
-    const uint32_t m_staticFlags;
+    const StaticFlags m_staticFlags;
 };
 
 // -- The lists of callers and callees (CallerLists.cpp)

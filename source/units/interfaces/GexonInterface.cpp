@@ -18,7 +18,7 @@ namespace {
 class GexonInterface final : public IGexon {
     JQContext* GetContext(const Gexon* unit) override { return unit->GetContext(); }
     IKQExecutionState* GetExecutionInterface(OrNull<Gexon*> unit) override { return unit ? &unit->m_execution : nullptr; }
-    uint32_t GetKQExecState(const Gexon* unit) override { return unit->m_execution.GetKQExecState(); }
+    KQExecState GetKQExecState(const Gexon* unit) override { return unit->m_execution.GetKQExecState(); }
     int16_t GetReservedCount(const Gexon* unit) override
     {
         return int16_t(unit->m_execution.reservedCount + unit->m_execution.reservedCount2);

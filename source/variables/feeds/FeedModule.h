@@ -67,8 +67,9 @@ protected:
     ~IFeedlinkClient() = default;
 };
 
-// Makes what the module can't make itself: app/interfaces/JQClassInstance.h has the kinds.
-using JQClassCreator = IUnknown* (*)(int32_t kind);
+// Makes what the module can't make itself.
+enum JQClassKind : int32_t;  // app/interfaces/JQClassInstance.h has them
+using JQClassCreator = IUnknown* (*)(JQClassKind kind);
 void SetFeedClassCreator(JQClassCreator creator);
 
 struct FeedModule {

@@ -123,7 +123,7 @@ static void DropTexts(KavloBrowseItem* item)
     item->fields &= ~kTexts;
 }
 
-bool AutoKavloBrowser::Next(BrowseFields fields, KavloBrowseItem* item, JQStatus& status)
+bool AutoKavloBrowser::Next(Fields fields, KavloBrowseItem* item, JQStatus& status)
 {
     constexpr int32_t kThrew = INT32_MIN;
     const int32_t result = CallModule([&] { return m_browser->nextItem(fields, item); }, kThrew);

@@ -66,7 +66,7 @@ public:
     AutoKavloBrowser& operator=(const AutoKavloBrowser&) = delete;
 
     // visit(item) for all below that place, until the status fails: at the latest when it has listed too much.
-    template <class Visit> void VisitItems(BrowseFields fields, JQStatus& status, Visit visit)
+    template <class Visit> void VisitItems(Fields fields, JQStatus& status, Visit visit)
     {
         while (!status.failed()) {
             OwnedBrowseItem item;
@@ -78,7 +78,7 @@ public:
 
 private:
     AutoKavloBrowser() = default;
-    bool Next(BrowseFields fields, KavloBrowseItem* item, JQStatus& status);
+    bool Next(Fields fields, KavloBrowseItem* item, JQStatus& status);
 
     KavloBrowser* m_browser = nullptr;
     size_t m_locationLength = 0;

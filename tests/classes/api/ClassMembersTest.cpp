@@ -67,7 +67,7 @@ TEST_F(ClassFamily, ClassesListTheirMembers)
     Gexon* const help = Unit("A.jqclass:help.kq");
     EXPECT_EQ(a->GetClass()->FindMemberKQ(4, "help.kq"), help);
     EXPECT_EQ(a->GetClass()->FindMemberKQ(3, "draw.kq"), draw);
-    EXPECT_EQ(a->GetClass()->ConfirmLists(OMUDClass::kAllLists), kNoErr);
+    EXPECT_EQ(a->GetClass()->ConfirmLists(kAllMembers), kNoErr);
     Unload(help);
     EXPECT_EQ(a->GetClass()->FindMemberKQ(4, "help.kq"), nullptr);
 }

@@ -158,7 +158,7 @@ TEST_F(WEventQueue, LetsOneOfTwoPurgesHaveAnEvent)
     PostEvent(AppEvent(330), false, 0);
     static int32_t inner;
     const auto purgeToo = [](const WEvent*, void*) -> int32_t {
-        inner = WPurgeEventsOfType(330);
+        inner = WPurgeEventsOfType(WEventCode(330));
         return 1;
     };
     EXPECT_EQ(WPurgeEvents(purgeToo, nullptr), 0);

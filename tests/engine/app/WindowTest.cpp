@@ -17,7 +17,7 @@ int32_t See(WEvent* event, int32_t refcon)
     return refcon;
 }
 
-Wind NewWindow(int32_t kind = 0)
+Wind NewWindow(WindowKind kind = kUserWindow)
 {
     gSeen.clear();
     return WCreate(kind, nullptr, See, nullptr, 0, 0, 7);
@@ -35,9 +35,9 @@ int32_t Send(Wind window, int32_t what)
 
 TEST_F(Window, GetsEventsUntilItIsDestroyed)
 {
-    for (int32_t kind : {0, int32_t(kWindowUnlisted)}) {
+    for (const WindowKind kind : {kUserWindow, kWindowUnlisted}) {
         Wind window = NewWindow(kind);
-        EXPECT_EQ(GWMgrCore()->IsValidWindow(window), kind == 0);
+        EXPECT_EQ(GWMgrCore()->IsValidWindow(window), kind == kUserWindow);
         EXPECT_EQ(Send(window, 500), 7);
 
         WDestroy(window);
@@ -55,7 +55,7 @@ TEST_F(Window, GetsEventsUntilItIsDestroyed)
 TEST_F(Window, MayDestroyItselfWhenItCloses)
 {
     gSeen.clear();
-    Wind window = WCreate(0, nullptr, [](WEvent* event, int32_t) { return See(event, 0), WDestroy(event->window), 0; },
+    Wind window = WCreate(kUserWindow, nullptr, [](WEvent* event, int32_t) { return See(event, 0), WDestroy(event->window), 0; },
                           nullptr, 0, 0, 0);
     WDestroy(window);
     WDispatchQueuedEvents();

@@ -19,6 +19,6 @@ TEST(JQClassInstance, MakesWaveforms)
     EXPECT_EQ(static_cast<IWaves*>(waves)->Count(&count), 0);
     EXPECT_EQ(count, 0);
     waves->Release();
-    EXPECT_EQ(CreateJQClassInstance(5), nullptr);
+    EXPECT_EQ(CreateJQClassInstance(JQClassKind(5)), nullptr);
     SetMDTManagerForTDCore(nullptr);
 }

@@ -375,7 +375,7 @@ protected:
         (void)CreateKQLinkObj(&err, nullptr, unit, kKQLinkObjType, identity, false);
         EXPECT_EQ(err, kNoErr);
         AddKQToTestSet(unit);
-        auto* const ref = new KQToStaticKQLinkRef(identity, static_cast<KQLinkObj*>(UnitOfRefnum(m_ref)->m_linkObj), TDR(), {}, 0);
+        auto* const ref = new KQToStaticKQLinkRef(identity, static_cast<KQLinkObj*>(UnitOfRefnum(m_ref)->m_linkObj), TDR(), {}, KQToStaticKQLinkRef::kOnlyNamed);
         EXPECT_EQ(LinkRef::CompleteCreation(ref, nullptr, false), kNoErr);
     }
 };

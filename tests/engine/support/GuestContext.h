@@ -7,7 +7,7 @@
 inline JQContext* OpenGuestContext()
 {
     MgErr err = kNoErr;
-    JQContext* const context = OpenJQContextUnder(nullptr, PText("Guest"), kPlainContext, 0, false, nullptr, 1, &err);
+    JQContext* const context = OpenJQContextUnder(nullptr, PText("Guest"), kPlainContext, kContextOpen, false, nullptr, 1, &err);
     EXPECT_EQ(err, kNoErr);
     return context;
 }

@@ -1,4 +1,5 @@
 #include "exec/notices/KQNotifications.h"
+#include "context/IKQExecutionState.h"
 #include <gtest/gtest.h>
 #include <memory>
 
@@ -27,13 +28,13 @@ TEST(KQNotifications, ReachSubscribersAndCountWhatTheyKeep)
     const uint32_t notifier = CreateNotifier(&subscriber, &ids);
     Gexon* const unit = reinterpret_cast<Gexon*>(0x1000);
 
-    Notify_KQExecStateReserved(unit, true, 5, 0);
-    Notify_KQExecStateReserved(unit, true, 6, notifier);  // the subscriber's own
+    Notify_KQExecStateReserved(unit, true, kKQIdleReserved, 0);
+    Notify_KQExecStateReserved(unit, true, kKQActiveReserved, notifier);  // the subscriber's own
     Notify_KQExecStateClearReserved(unit, 0);             // nobody wants it
     ASSERT_EQ(subscriber.kept.size(), 1u);
     const auto& event = dynamic_cast<const KQExecStateReserved&>(*subscriber.kept[0]);
     EXPECT_EQ(event.unit, unit);
-    EXPECT_EQ(event.value, 5);
+    EXPECT_EQ(event.value, kKQIdleReserved);
     EXPECT_TRUE(event.flag);
     EXPECT_EQ(KQNotificationEvent::M_NumKQNotificationEvents, 1);
     subscriber.kept.clear();

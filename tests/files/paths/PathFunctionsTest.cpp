@@ -72,7 +72,7 @@ TEST(PathFunctions, TellKindsApart)
         EXPECT_EQ(PathTypeCode(&path), c.code);
         EXPECT_EQ(FGetPathType(&path, &type), c.typeErr);
         EXPECT_EQ(type, c.typeErr ? int32_t(kNotAPathCode) : c.code);
-        for (const int32_t code : {kAbsPathCode, kRelPathCode, kUNCPathCode})
+        for (const PathCode code : {kAbsPathCode, kRelPathCode, kUNCPathCode})
             EXPECT_EQ(FIsAPathOfType(&path, code), code == c.code);
         EXPECT_EQ(FIsAPathOfType(&path, kNotAPathCode), c.path == "(none)"s);
     }

@@ -10,7 +10,7 @@ class VisaTurnsTest : public VisaTest, protected ReadyElements {
 protected:
     VisaTurnsTest() { EXPECT_EQ(GPIBInit(), kNoErr); }
     ~VisaTurnsTest() override { GPIBUninit(); }
-    int32_t Access(RefObject* refnum, QElement* clump, int32_t fn, int32_t onlyBoards = 0)
+    int32_t Access(RefObject* refnum, QElement* clump, UnitAccessFn fn, int32_t onlyBoards = 0)
     {
         return VisaAccess(&refnum, clump, fn, onlyBoards, &m_status);
     }

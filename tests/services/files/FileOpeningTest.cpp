@@ -19,10 +19,10 @@ TEST_F(FileOpeningTest, DoesWhatTheOperationSays)
         const PathRef missing = At("missing"), there = At("there");
         Put("there", "old");
         uint32_t refnum = 77;
-        EXPECT_EQ(FPOpenFilePrim(&missing, FileOperation(c.operation), 0, &refnum, 0), c.whenMissing) << c.operation;
+        EXPECT_EQ(FPOpenFilePrim(&missing, FileOperation(c.operation), kFMReadWrite, &refnum, 0), c.whenMissing) << c.operation;
         EXPECT_EQ(FIsARefNum(refnum), !c.whenMissing);
         EXPECT_EQ(FPClose(refnum), c.whenMissing ? kArgErr : kNoErr);
-        EXPECT_EQ(FPOpenFilePrim(&there, FileOperation(c.operation), 0, nullptr, 0), c.whenThere) << c.operation;
+        EXPECT_EQ(FPOpenFilePrim(&there, FileOperation(c.operation), kFMReadWrite, nullptr, 0), c.whenThere) << c.operation;
         EXPECT_EQ(Contents("there"), c.left) << c.operation;
         std::filesystem::remove(HostPath("missing"));
     }
@@ -32,11 +32,11 @@ TEST_F(FileOpeningTest, RefusesWhatNamesNoFile)
 {
     uint32_t refnum;
     const PathRef relative("a/b", PathRef::kStringUnix), root(PathRef::kAbsolute), folder = At(""), file = At("file");
-    EXPECT_EQ(FPOpenFilePrim(&relative, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
-    EXPECT_EQ(FPOpenFilePrim(&root, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
-    EXPECT_EQ(FPOpenFilePrim(nullptr, kOpenFile, 0, &refnum, 0), kNotAbsolutePathErr);
-    EXPECT_EQ(FPOpenFilePrim(&folder, kReplaceOrCreateFile, 0, &refnum, 0), kWrongFileKindErr);
-    EXPECT_EQ(FPOpenFilePrim(&file, kCreateFile, 4, &refnum, 1), kArgErr);
+    EXPECT_EQ(FPOpenFilePrim(&relative, kOpenFile, kFMReadWrite, &refnum, 0), kNotAbsolutePathErr);
+    EXPECT_EQ(FPOpenFilePrim(&root, kOpenFile, kFMReadWrite, &refnum, 0), kNotAbsolutePathErr);
+    EXPECT_EQ(FPOpenFilePrim(nullptr, kOpenFile, kFMReadWrite, &refnum, 0), kNotAbsolutePathErr);
+    EXPECT_EQ(FPOpenFilePrim(&folder, kReplaceOrCreateFile, kFMReadWrite, &refnum, 0), kWrongFileKindErr);
+    EXPECT_EQ(FPOpenFilePrim(&file, kCreateFile, FileOpenMode(4), &refnum, 1), kArgErr);
     EXPECT_EQ(refnum, 0u);
     EXPECT_FALSE(file.Exists());
     EXPECT_EQ(RTFPOpen(&file, kCreateFile, kFMReadWrite, FileDenyMode(3), nullptr, 0, &refnum, 0, nullptr), kArgErr);
@@ -48,7 +48,7 @@ TEST_F(FileOpeningTest, TakesTheLowHalfOfItsNumbers)
     constexpr int32_t kRest = 0x10000;
     const PathRef file = At("file");
     uint32_t refnum;
-    EXPECT_EQ(FPOpenFilePrim(&file, FileOperation(kRest | kCreateFile), kRest, nullptr, 0), kNoErr);
+    EXPECT_EQ(FPOpenFilePrim(&file, FileOperation(kRest | kCreateFile), FileOpenMode(kRest), nullptr, 0), kNoErr);
     EXPECT_TRUE(file.Exists());
     const auto open = [&](int32_t access, int32_t deny) {
         return RTFPOpen(&file, FileOperation(kRest | kOpenFile), FileOpenMode(access), FileDenyMode(deny), nullptr, 0, &refnum, 0, nullptr);

@@ -33,7 +33,7 @@ protected:
     {
         uint32_t refnum = 0;
         const PathRef path = At(name);
-        EXPECT_EQ(FPOpenFilePrim(&path, FileOperation(operation), access, &refnum, false), kNoErr) << name;
+        EXPECT_EQ(FPOpenFilePrim(&path, FileOperation(operation), FileOpenMode(access), &refnum, false), kNoErr) << name;
         return refnum;
     }
 

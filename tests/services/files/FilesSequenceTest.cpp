@@ -144,7 +144,7 @@ private:
         const PathRef path = At(NameOf(place));
         uint32_t refnum = 0;
         const MgErr err = isLog ? RTFPOpen(&path, kOpenOrCreateFile, kFMReadWrite, kFMDenyNone, &m_map, kString, &refnum, 0, nullptr)
-                                : FPOpenFilePrim(&path, kOpenOrCreateFile, 0, &refnum, false);
+                                : FPOpenFilePrim(&path, kOpenOrCreateFile, kFMReadWrite, &refnum, false);
         const Kind kind = isLog ? Kind::kLog : Kind::kText;
         if (there && there->kind == Kind::kLog && !isLog) {  // its bytes
             EXPECT_EQ(err, kNoErr);

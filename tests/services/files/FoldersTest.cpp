@@ -326,7 +326,7 @@ TEST_F(FoldersTest, TellFacts)
     EXPECT_EQ(rights, 0);
 
     LText text;
-    EXPECT_EQ(DateLStr(&text.h, 3155673600u, 9), kNoErr);
+    EXPECT_EQ(DateLStr(&text.h, 3155673600u, DateStyle(9)), kNoErr);
     EXPECT_NE(text.Str().find("2003"), std::string::npos);
     EXPECT_EQ(TimeLStr(&text.h, 3155673600u, 0), kNoErr);
     EXPECT_EQ(text.Str().size(), 8u);

@@ -69,7 +69,7 @@ TEST_F(ShortMemoryTest, ReadsALineWithTheNextCall)
     Put("a", std::string(9000, 'x') + "\nshort\n");  // the first is longer than what the file has in its buffer
     const PathRef path = At("a");
     uint32_t refnum;
-    ASSERT_EQ(FPOpenFilePrim(&path, kOpenFile, 0, &refnum, false), kNoErr);
+    ASSERT_EQ(FPOpenFilePrim(&path, kOpenFile, kFMReadWrite, &refnum, false), kNoErr);
     for (const int64_t start : {0, 9001}) {
         bool wasHit = true;
         for (int32_t after = 0; wasHit; after++) {

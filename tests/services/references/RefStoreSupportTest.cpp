@@ -24,7 +24,7 @@ protected:
         EXPECT_EQ(OccurrenceManagerService()->Uninit(), kNoErr);
     }
 
-    MgErr Run(int16_t operation, uint32_t flags = 0, uint32_t occurrence = 0)
+    MgErr Run(RefStoreOperation operation, uint32_t flags = 0, uint32_t occurrence = 0)
     {
         m_flags = RefStoreFlags(flags);
         DSDisposeHandle(std::exchange(m_message, nullptr));
@@ -75,7 +75,7 @@ TEST_F(RefStoreSupport, ObjectsAreFoundByNameAndReference)
     EXPECT_EQ((*m_references)->count, 1);
     EXPECT_EQ(Run(kRefStoreRead), kArgErr);
     EXPECT_NE(Message().find("is not valid"), std::string::npos);
-    EXPECT_EQ(Run(17), kArgErr);
+    EXPECT_EQ(Run(RefStoreOperation(17)), kArgErr);
     EXPECT_EQ(DeallocOccur(changed), kNoErr);
 }
 

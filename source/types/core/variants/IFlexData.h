@@ -12,7 +12,7 @@ class ISequentialStream;
 class PathRef;
 
 using FLEXTYPE = uint16_t;  // as in FlexFormat.h
-using FLEXATTR = int32_t;
+using FLEXATTR = int32_t;  // no value here has attributes by number, and all questions for one fail
 
 class IFlexData : public IUnknown {
 public:

@@ -33,9 +33,9 @@ int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> ove
     return CountElts(dimensions, overflow, [=](int32_t i) { return sizes[i]; });
 }
 
-int32_t NSubArrayElts(int32_t dimensions, const void* dimension, OrNull<Bool32*> overflow)
+int32_t NSubArrayElts(int32_t dimensions, const StridedDimension* dimension, OrNull<Bool32*> overflow)
 {
-    return CountElts(dimensions, overflow, [=](int32_t i) { return static_cast<const StridedDimension*>(dimension)[i].size; });
+    return CountElts(dimensions, overflow, [=](int32_t i) { return dimension[i].size; });
 }
 
 int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow)
@@ -83,9 +83,9 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices)
 
 // The default value of new elements
 
-static bool (*gNeedsInflateForArrayEltsProc)(const TDR& element);
+static NeedsInflateProc gNeedsInflateForArrayEltsProc;
 
-void SetNeedsInflateForArrayEltsProc(OrNull<bool (*)(const TDR& element)> proc) { gNeedsInflateForArrayEltsProc = proc; }
+void SetNeedsInflateForArrayEltsProc(OrNull<NeedsInflateProc> proc) { gNeedsInflateForArrayEltsProc = proc; }
 
 // Of an array as element only its own size counts: it is null otherwise.
 bool TDContainsBoundedOrFixedData(const TDR& tdOrNone)

@@ -9,7 +9,7 @@
 
 int32_t AbsBitLength(int32_t value);  // significant bits of the magnitude
 int32_t NArrayElts(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow);
-int32_t NSubArrayElts(int32_t dimensions, const void* dimension, OrNull<Bool32*> overflow);  // StridedDimension
+int32_t NSubArrayElts(int32_t dimensions, const StridedDimension* dimension, OrNull<Bool32*> overflow);
 // The 16-bit words that booleans take when each row is packed into words of its own.
 int32_t NPackedBoolWords(int32_t dimensions, const int32_t* sizes, OrNull<Bool32*> overflow);
 int32_t FixedArrayEltCount(const TDRArrayBase& td, OrNull<Bool32*> overflow);  // 0 unless all dimensions are fixed
@@ -39,8 +39,9 @@ uint8_t* GetEltPtr(const TDR& arrayTD, UHandle array, const int32_t* indices);
 // Whether a new element needs more than zeroed bytes for its default value.
 bool EltNeedsInflate(const TDR& element);
 bool TDContainsBoundedOrFixedData(const TDR& tdOrNone);
-// Asked for what the kinds cannot know; start-up sets it.
-void SetNeedsInflateForArrayEltsProc(OrNull<bool (*)(const TDR& element)> proc);
+// Asked for what the kinds cannot know; start-up sets it. Null: such elements need none.
+using NeedsInflateProc = bool (*)(const TDR& element);
+void SetNeedsInflateForArrayEltsProc(OrNull<NeedsInflateProc> proc);
 
 // A copy of a whole block whose elements hold no handles. kArgErr: no destination
 [[nodiscard]] MgErr CopyFlatArray(int32_t headerSize, OrNull<UHandle> source, UHandle* destination, int32_t dimensions, int32_t eltSize);
